@@ -1,0 +1,61 @@
+// The values that the engines, the modules and the host application share.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <string>
+
+namespace tessmar::wqx {
+
+struct WQXUserId {
+  std::string uid, domain;
+  bool operator==(const WQXUserId&) const = default;
+};
+
+/// The error of every public failure callback. Code 0 with empty texts stands for success.
+struct WQXError {
+  std::int32_t domain = 0;  // 0 raised on this device, 1 by the server
+  std::int32_t code = 0;
+  std::string developerMessage, reason, extraInfo, scope;
+};
+
+enum class WQXEnvType : std::int32_t { daily, pre_release, online };
+enum class WQXConnectionStatus : std::int32_t {
+  CsUnconnected,
+  CsConnecting,
+  CsConnected,
+  CsAuthing,
+  CsAuthed
+};
+enum class WQXLogLevel : std::int32_t { debug, info, warning, error, fatal };
+
+struct WQXAuthToken {
+  std::string accessToken, refreshToken;
+};
+using WQXAuthTokenExpiredReason = std::int32_t;
+
+/// The answer to a request for tokens. The provider calls one of its operations once, on any thread.
+class WQXAuthTokenGotCallback {
+ public:
+  virtual ~WQXAuthTokenGotCallback() = default;
+  virtual void OnSuccess(const WQXAuthToken& token) = 0;
+  virtual void OnFailure(std::int32_t code, const std::string& reason) = 0;
+};
+
+struct WQXMediaHost {
+  std::int32_t type = 0;
+  std::string host;
+};
+
+/// What a module wants synchronised.
+struct WQXSyncProtocolInfo {
+  std::string topic;
+  std::int64_t bizType = 0;
+  std::string bizName;
+  std::int32_t protocolType = 0;
+};
+
+using SuccessFunction = std::function<void()>;
+using FailureFunction = std::function<void(const WQXError& error)>;
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,89 @@
+// Threads that run tasks: one thread with a queue, and a pool of workers.
+#pragma once
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <limits>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "nolm/base/task_loop.h"
+
+namespace zunaloop {
+
+/// What a thread hands out for posting to it. Tasks that it drops after its end die on the poster's thread.
+using TaskRunner = nolm::base::TaskLoop;
+
+/// The runner whose task the caller is in, or none.
+std::shared_ptr<TaskRunner> GetCurrentTaskRunner();
+
+/// Runs the task at once when the caller is on the runner's thread, else posts it.
+void RunNowOrPostTask(TaskRunner& runner, TaskRunner::Task task);
+
+/// The kernel keeps the first 15 bytes.
+void SetCurrentThreadName(const std::string& name);
+
+/// A thread with a queue of its own.
+class Thread {
+ public:
+  explicit Thread(std::string name);
+  Thread(const Thread&) = delete;
+  ~Thread() { Join(); }
+
+  const std::shared_ptr<TaskRunner>& GetTaskRunner() const { return runner_; }
+
+  /// Runs what is due, drops what comes later, and waits for the end. On the thread itself it can't wait: the
+  /// thread then ends alone.
+  void Join();
+
+ private:
+  const std::string name_;
+  const std::shared_ptr<TaskRunner> runner_ = std::make_shared<TaskRunner>();
+  std::thread thread_;
+};
+
+/// The queues of a worker pool. May be held longer than the pool.
+class ConcurrentTaskRunner {
+ public:
+  using Task = std::function<void(std::size_t worker)>;
+  static constexpr std::size_t kAnyWorker = std::numeric_limits<std::int32_t>::max();
+
+  /// Runs the task on that worker, which takes it before the tasks for any. When the pool has ended, the task
+  /// runs at once on the caller, with `kAnyWorker`.
+  void PostTask(Task task, std::size_t worker = kAnyWorker);
+
+ private:
+  friend class ConcurrentMessageLoop;
+  explicit ConcurrentTaskRunner(std::size_t workers) : own_(workers) {}
+  void Run(std::size_t worker);
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::deque<Task>> own_;
+  std::deque<Task> shared_;
+  bool ended_ = false;
+};
+
+/// A pool of worker threads. Its end waits until they have run what is queued; the worker that ends it itself
+/// goes on alone.
+class ConcurrentMessageLoop {
+ public:
+  explicit ConcurrentMessageLoop(std::size_t workers);  // at least one
+  ConcurrentMessageLoop(const ConcurrentMessageLoop&) = delete;
+  ~ConcurrentMessageLoop();
+
+  const std::shared_ptr<ConcurrentTaskRunner>& GetTaskRunner() const { return runner_; }
+  std::size_t GetWorkerCount() const { return threads_.size(); }
+  bool CurrentlyOnWorkerThread() const;
+
+ private:
+  const std::shared_ptr<ConcurrentTaskRunner> runner_;
+  std::vector<std::thread> threads_;
+};
+
+}  // namespace zunaloop

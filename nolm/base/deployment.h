@@ -1,0 +1,26 @@
+// What belongs to whoever runs the service: host names, ports and trusted roots.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace nolm::base {
+
+/// A host application sets it before the engine starts. The defaults are reserved names that reach nobody.
+struct Deployment {
+  std::string discovery_host = "discovery.halvern.invalid";
+  std::uint16_t discovery_port = 443;
+  std::string link_host = "link.halvern.invalid";  // the room link, while discovery knows of no other
+  std::uint16_t link_port = 443;
+  std::string longlink_address = "tls://longlink.halvern.invalid:443";
+  std::string prerelease_longlink_address = "tls://longlink-pre.halvern.invalid:443";
+  std::string file_upload_address = "tls://upload.halvern.invalid:443";
+  std::string media_address = "https://media.halvern.invalid";
+  std::vector<std::string> roots;  // PEM texts; without any, each transport trusts its own default
+};
+
+/// From any thread; what runs already keeps what it has taken.
+[[gnu::visibility("default")]] void SetDeployment(Deployment deployment);
+[[gnu::visibility("default")]] Deployment GetDeployment();
+
+}  // namespace nolm::base

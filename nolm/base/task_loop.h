@@ -1,0 +1,132 @@
+// The queue under every message loop, dispatch thread, timer and alarm of the system.
+#pragma once
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <iterator>
+#include <map>
+#include <mutex>
+#include <thread>
+#include <utility>
+#include <vector>
+
+namespace nolm::base {
+
+/// Runs tasks one after the other on the thread that calls `Run`: the earlier due time first, then the
+/// earlier post. Everything else may be called from any thread, the running task included. Whoever runs it
+/// holds it in a shared_ptr, so that what stands over it may go while a task runs.
+class TaskLoop {
+ public:
+  using Clock = std::chrono::steady_clock;
+  using Task = std::function<void()>;
+
+  /// Answers the task's id, counted from 1. After the end it answers 0, and the task dies unrun. The owner is
+  /// a tag for `CancelOwned`.
+  std::uint64_t Post(Task task, Clock::duration delay = {}, const void* owner = nullptr) {
+    const auto due = Clock::now() + delay;
+    std::lock_guard lock(mutex_);
+    if (ended_) return 0;
+    Item item{due, ++last_id_, owner, std::move(task)};
+    if (delay > Clock::duration::zero())
+      later_.emplace(due, std::move(item));
+    else
+      now_.push_back(std::move(item));
+    if (std::exchange(sleeps_, false)) changed_.notify_all();
+    return last_id_;
+  }
+
+  /// False when the task is running, has run or was cancelled.
+  bool Cancel(std::uint64_t id) {
+    return !TakeOut([id](const Item& item) { return item.id == id; }).empty();
+  }
+
+  /// Cancels all tasks of the owner. With `wait` none of them runs any more when it returns, unless it is
+  /// called on the loop's own thread; the caller then holds no lock that such a task may need.
+  void CancelOwned(const void* owner, bool wait) {
+    TakeOut([owner](const Item& item) { return item.owner == owner; });
+    if (!wait || OnThisThread()) return;
+    std::unique_lock lock(mutex_);
+    if (const std::uint64_t running = running_; running && running_owner_ == owner)
+      changed_.wait(lock, [&] { return running_ != running; });
+  }
+
+  /// Ends the loop behind all tasks that are due by now. The others die unrun, on the loop's thread.
+  void Quit() {
+    Post([this] {
+      std::lock_guard lock(mutex_);
+      ended_ = true;
+    });
+  }
+
+  /// Runs tasks until the loop ends. Called once.
+  void Run() {
+    thread_ = std::this_thread::get_id();
+    std::unique_lock lock(mutex_);
+    while (!ended_) {
+      const auto due = later_.empty() ? Clock::time_point::max() : later_.begin()->first;
+      const bool timer_first = due <= (now_.empty() ? Clock::now() : now_.front().due);
+      if (!timer_first && now_.empty()) {
+        sleeps_ = true;
+        changed_.wait_until(lock, due);
+        continue;
+      }
+      Item item = std::move(timer_first ? later_.begin()->second : now_.front());
+      timer_first ? void(later_.erase(later_.begin())) : now_.pop_front();
+      running_ = item.id;
+      running_owner_ = item.owner;
+      lock.unlock();
+      item.task();
+      item.task = nullptr;  // what the task holds dies here too
+      lock.lock();
+      running_ = 0;
+      if (running_owner_) changed_.notify_all();
+    }
+    const auto dropped = std::pair(std::move(now_), std::move(later_));
+    lock.unlock();
+  }
+
+  /// Whether the caller is on the thread that runs the loop.
+  bool OnThisThread() const { return thread_ == std::this_thread::get_id(); }
+
+ private:
+  struct Item {
+    Clock::time_point due;
+    std::uint64_t id;
+    const void* owner;
+    Task task;
+  };
+
+  // The caller lets them die, outside the lock.
+  template <class Predicate>
+  std::vector<Item> TakeOut(Predicate matches) {
+    std::vector<Item> taken;
+    std::lock_guard lock(mutex_);
+    const auto first = std::stable_partition(now_.begin(), now_.end(), std::not_fn(matches));
+    std::move(first, now_.end(), std::back_inserter(taken));
+    now_.erase(first, now_.end());
+    for (auto at = later_.begin(); at != later_.end();) {
+      const auto entry = at++;
+      if (!matches(entry->second)) continue;
+      taken.push_back(std::move(entry->second));
+      later_.erase(entry);
+    }
+    return taken;
+  }
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::deque<Item> now_;  // most tasks have no delay, and need no sorting
+  std::multimap<Clock::time_point, Item> later_;
+  std::uint64_t last_id_ = 0;
+  std::uint64_t running_ = 0;  // the id of the task that runs
+  const void* running_owner_ = nullptr;
+  bool sleeps_ = false;
+  bool ended_ = false;
+  std::atomic<std::thread::id> thread_;
+};
+
+}  // namespace nolm::base

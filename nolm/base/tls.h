@@ -1,0 +1,30 @@
+// The client's side of TLS for all transports: one maker of contexts and one check of the peer.
+#pragma once
+#include <openssl/ssl.h>
+
+#include <memory>
+#include <span>
+#include <string>
+
+namespace nolm::base {
+
+/// Lets a unique_ptr release what a C library made: std::unique_ptr<BIO, Free<BIO_free>>.
+template <auto kFunction>
+struct Free {
+  template <class T>
+  void operator()(T* object) const {
+    kFunction(object);
+  }
+};
+using SslCtx = std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>>;
+using Ssl = std::unique_ptr<SSL, Free<SSL_free>>;
+
+/// A context for TLS 1.2 that trusts the certificates in these PEM texts and nothing else. What can't be read
+/// adds no trust. Connections may be made from it on several threads.
+SslCtx MakeClientContext(std::span<const std::string> roots);
+
+/// Makes the handshake fail unless the peer proves to be `host`, a name or an address. Call it before the
+/// handshake of every connection; when it answers false, don't connect.
+[[nodiscard]] bool ExpectPeer(SSL* ssl, const std::string& host);
+
+}  // namespace nolm::base

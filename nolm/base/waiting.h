@@ -1,0 +1,120 @@
+// How a coroutine waits for other threads. A file that includes this includes Asio.
+#pragma once
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+#include <boost/asio/this_coro.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <chrono>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <utility>
+
+namespace nolm::base {
+
+/// Wakes a coroutine from any thread. A notify before the wait isn't lost, several before it count once.
+/// Copies stand for the same event. One coroutine waits at a time, on an executor that runs one handler at a
+/// time: an io_context with one thread, or a strand.
+class Event {
+ public:
+  using Duration = std::chrono::steady_clock::duration;
+
+  void Notify() const {
+    std::lock_guard lock(state_->mutex);
+    if (std::exchange(state_->notified, true) || !state_->waiter) return;
+    // A timer belongs to its own thread. By the time this runs there, the wait may be over.
+    boost::asio::post(state_->waiter->get_executor(), [state = state_] {
+      std::lock_guard lock(state->mutex);
+      if (state->notified && state->waiter) state->waiter->cancel();
+    });
+  }
+
+  /// Answers whether there was a notify; the next wait needs a new one. Also ends when the coroutine is
+  /// cancelled.
+  boost::asio::awaitable<bool> Wait(Duration limit = Duration::max()) const { return Wait(state_, limit); }
+
+ private:
+  struct State {
+    std::mutex mutex;
+    bool notified = false;
+    boost::asio::steady_timer* waiter = nullptr;
+  };
+
+  static boost::asio::awaitable<bool> Wait(std::shared_ptr<State> state, Duration limit) {
+    boost::asio::steady_timer timer(co_await boost::asio::this_coro::executor, limit);
+    struct Leave {
+      ~Leave() {
+        std::lock_guard lock(state.mutex);
+        state.waiter = nullptr;
+      }
+      State& state;
+    } leave{*state};
+    {
+      std::lock_guard lock(state->mutex);
+      if (std::exchange(state->notified, false)) co_return true;
+      state->waiter = &timer;
+    }
+    co_await timer.async_wait(boost::asio::as_tuple(boost::asio::use_awaitable));
+    std::lock_guard lock(state->mutex);
+    co_return std::exchange(state->notified, false);
+  }
+
+  std::shared_ptr<State> state_ = std::make_shared<State>();
+};
+
+/// One answer for a coroutine that waits for it. Copy it into whatever may answer, from any thread; the first
+/// `Resume` wins. When all those copies are gone without an answer, the wait ends at once.
+///   OneShot<int> answer;
+///   Ask([answer](int value) { answer.Resume(value); });
+///   const std::optional<int> value = co_await answer.Wait(std::chrono::seconds(5));
+template <class T>
+class OneShot {
+ public:
+  /// Whether this was the answer.
+  bool Resume(T value) const { return completion_ && completion_->state->End(std::move(value)); }
+
+  /// The answer, or nothing: none came within the limit, or none can come any more. Called once; the copy
+  /// that waits no longer counts as one that may answer.
+  boost::asio::awaitable<std::optional<T>> Wait(Event::Duration limit) {
+    auto state = completion_->state;
+    completion_ = nullptr;
+    return Wait(std::move(state), limit);
+  }
+
+ private:
+  struct State {
+    bool End(std::optional<T> value) {
+      {
+        std::lock_guard lock(mutex);
+        if (std::exchange(over, true)) return false;
+        answer = std::move(value);
+      }
+      ended.Notify();
+      return true;
+    }
+
+    std::mutex mutex;
+    bool over = false;
+    std::optional<T> answer;
+    Event ended;
+  };
+
+  // Lives as long as somebody may still answer.
+  struct Completion {
+    ~Completion() { state->End(std::nullopt); }
+    const std::shared_ptr<State> state = std::make_shared<State>();
+  };
+
+  static boost::asio::awaitable<std::optional<T>> Wait(std::shared_ptr<State> state, Event::Duration limit) {
+    co_await state->ended.Wait(limit);
+    std::lock_guard lock(state->mutex);
+    state->over = true;
+    co_return std::move(state->answer);
+  }
+
+  std::shared_ptr<Completion> completion_ = std::make_shared<Completion>();
+};
+
+}  // namespace nolm::base
