@@ -1,0 +1,122 @@
+#include "platform/network.h"
+
+#include <ifaddrs.h>
+#include <linux/wireless.h>
+#include <netinet/in.h>
+#include <sys/ioctl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <filesystem>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+namespace platform {
+namespace {
+
+/// Whether the address reaches further than the device and its next neighbours.
+bool Routable(const sockaddr* address) {
+  if (!address) return false;
+  if (address->sa_family == AF_INET) return true;
+  if (address->sa_family != AF_INET6) return false;
+  return !IN6_IS_ADDR_LINKLOCAL(&reinterpret_cast<const sockaddr_in6*>(address)->sin6_addr);
+}
+
+NetworkKind KindOf(const std::string& interface) {
+  std::error_code failed;
+  if (std::filesystem::exists("/sys/class/net/" + interface + "/wireless", failed)) return NetworkKind::kWifi;
+  for (const char* prefix : {"wwan", "rmnet", "ppp"}) {
+    if (interface.starts_with(prefix)) return NetworkKind::kMobile;
+  }
+  return NetworkKind::kOther;
+}
+
+std::string WifiName(const std::string& interface) {
+  char name[IW_ESSID_MAX_SIZE + 1] = {};
+  iwreq request{};
+  interface.copy(request.ifr_ifrn.ifrn_name, IFNAMSIZ - 1);
+  request.u.essid.pointer = name;
+  request.u.essid.length = IW_ESSID_MAX_SIZE;
+  const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+  if (socket < 0) return {};
+  ioctl(socket, SIOCGIWESSID, &request);
+  close(socket);
+  return name;
+}
+
+std::mutex source_mutex;
+std::function<Network()>& Source() {
+  static auto* const source = new std::function<Network()>;
+  return *source;
+}
+
+}  // namespace
+
+Network ReadNetwork() {
+  Network network;
+  ifaddrs* interfaces = nullptr;
+  if (getifaddrs(&interfaces) != 0) return network;
+  const std::unique_ptr<ifaddrs, decltype(&freeifaddrs)> owner(interfaces, &freeifaddrs);
+  std::string used;
+  for (const ifaddrs* each = interfaces; each; each = each->ifa_next) {
+    constexpr unsigned kUp = IFF_UP | IFF_RUNNING;
+    if ((each->ifa_flags & (kUp | IFF_LOOPBACK)) != kUp || !Routable(each->ifa_addr)) continue;
+    // With several, Wi-Fi and cable come before the mobile network, as the system's routes have it.
+    const NetworkKind kind = KindOf(each->ifa_name);
+    if (network.kind == NetworkKind::kNone || network.kind == NetworkKind::kMobile ||
+        kind == NetworkKind::kWifi) {
+      network.kind = kind;
+      used = each->ifa_name;
+    }
+  }
+  if (network.kind == NetworkKind::kWifi) network.wifi_name = WifiName(used);
+  return network;
+}
+
+Network CurrentNetwork() {
+  std::unique_lock lock(source_mutex);
+  const auto source = Source();
+  lock.unlock();
+  return source ? source() : ReadNetwork();
+}
+
+void SetNetworkSource(std::function<Network()> source) {
+  std::lock_guard lock(source_mutex);
+  Source().swap(source);
+}
+
+struct Reachability::Watch {
+  const Handler handler;
+  const std::chrono::milliseconds interval;
+  Status status = CurrentStatus();
+  std::atomic<bool> over = false;
+};
+
+Reachability::Status Reachability::CurrentStatus() {
+  switch (CurrentNetwork().kind) {
+    case NetworkKind::kNone:
+      return kNotReachable;
+    case NetworkKind::kMobile:
+      return kReachableViaMobile;
+    default:
+      return kReachableViaWifi;
+  }
+}
+
+Reachability::Reachability(Handler handler, std::chrono::milliseconds interval)
+    : watch_(new Watch{std::move(handler), interval}), queue_("reachability") {
+  queue_.Post([this, watch = watch_] { Look(watch, queue_); }, interval);
+}
+
+Reachability::~Reachability() { watch_->over = true; }
+
+void Reachability::Look(const std::shared_ptr<Watch>& watch, SerialQueue& queue) {
+  if (watch->over) return;
+  queue.Post([watch, &queue] { Look(watch, queue); }, watch->interval);
+  const Status status = CurrentStatus();
+  if (std::exchange(watch->status, status) != status) watch->handler(status);  // may destroy the monitor
+}
+
+}  // namespace platform

@@ -1,0 +1,55 @@
+// Which network the device is on, and who wants to know when that changes.
+#pragma once
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "platform/queue.h"
+
+namespace [[gnu::visibility("default")]] platform {
+
+enum class NetworkKind { kNone = -1, kWifi = 1, kMobile = 2, kOther = 3 };
+
+struct Network {
+  NetworkKind kind = NetworkKind::kNone;
+  std::string wifi_name{}, wifi_detail{};  // the network's name and the access point's address
+  std::string operator_code{}, radio{};    // of the mobile network: "26201", "LTE"
+  int signal = 0;
+
+  bool operator==(const Network&) const = default;
+};
+
+/// What this machine's interfaces say. Of the details only the Wi-Fi's name is filled in.
+Network ReadNetwork();
+
+/// What the SDK goes by: the host's answer, or without one the machine's. From any thread.
+Network CurrentNetwork();
+void SetNetworkSource(std::function<Network()> source);
+
+/// Reports when the device loses its network, finds one, or changes between Wi-Fi and mobile.
+class Reachability {
+ public:
+  enum Status {
+    kNotReachable = 0,
+    kReachableViaMobile = 1,
+    kReachableViaWifi = 2
+  };  // a cable counts as Wi-Fi
+  using Handler = std::function<void(Status)>;
+
+  /// Looks at the network at each interval, and calls the handler on a queue of the monitor's own.
+  explicit Reachability(Handler handler, std::chrono::milliseconds interval = std::chrono::seconds(2));
+  /// No handler runs afterwards, except one that destroys the monitor itself.
+  ~Reachability();
+
+  static Status CurrentStatus();
+
+ private:
+  struct Watch;
+  static void Look(const std::shared_ptr<Watch>& watch, SerialQueue& queue);
+
+  const std::shared_ptr<Watch> watch_;
+  SerialQueue queue_;
+};
+
+}  // namespace gnu::visibility("default")]]platform

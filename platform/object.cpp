@@ -1,0 +1,99 @@
+#include "platform/object.h"
+
+#include <dlfcn.h>
+
+#include <filesystem>
+#include <mutex>
+
+#include "platform/system.h"
+
+namespace platform {
+
+Object::~Object() = default;
+
+Value Object::Perform(std::string_view operation, const List& arguments) {
+  const auto& table = operations();
+  const auto at = table.find(operation);
+  return at == table.end() ? Value() : at->second(*this, arguments);
+}
+
+namespace {
+
+class FunctionObject : public Object {
+ public:
+  explicit FunctionObject(std::map<std::string, Function> functions) : functions_(std::move(functions)) {
+    for (const auto& [name, function] : functions_) {
+      operations_[name] = [&function](Object&, const List& arguments) { return function(arguments); };
+    }
+  }
+
+ private:
+  const Operations& operations() const override { return operations_; }
+
+  const std::map<std::string, Function> functions_;
+  Operations operations_;  // refers to the functions and their names
+};
+
+struct Registry {
+  std::mutex mutex;
+  std::unordered_map<std::string, std::shared_ptr<Object>> classes;
+
+  std::shared_ptr<Object> Find(const std::string& name) {
+    std::lock_guard lock(mutex);
+    const auto at = classes.find(name);
+    return at == classes.end() ? nullptr : at->second;
+  }
+};
+
+// Never destroyed: libraries register and look up while the process starts and ends.
+Registry& Classes() {
+  static auto* const registry = new Registry;
+  return *registry;
+}
+
+/// The folder of this library. Taken when it is loaded, as the path may be relative to the working folder of
+/// that moment.
+const std::string& LibraryFolder() {
+  static const std::string folder = [] {
+    Dl_info self{};
+    std::error_code failed;
+    if (!dladdr(reinterpret_cast<const void*>(&FindClass), &self) || !self.dli_fname) return std::string();
+    return std::filesystem::absolute(self.dli_fname, failed).parent_path().string();
+  }();
+  return folder;
+}
+[[maybe_unused]] const std::string& taken_at_load = LibraryFolder();
+
+const std::unordered_map<std::string_view, const char*> kOwners{
+    {"TEQOWhiteBoardEngineWrapper", "libBrisel.so"}, {"TEQOWhiteBoardEngineConfig", "libBrisel.so"},
+    {"TEQOLivePlayerEngineWrapper", "libVantor.so"}, {"TEQOVodPlayerEngineWrapper", "libVantor.so"},
+    {"TEQORTCEngineWrapper", "libRennik.so"},        {"TEQORTCEngineConfig", "libRennik.so"},
+};
+
+}  // namespace
+
+std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations) {
+  return std::make_shared<FunctionObject>(std::move(operations));
+}
+
+void RegisterClass(const std::string& name, std::shared_ptr<Object> object) {
+  std::lock_guard lock(Classes().mutex);
+  Classes().classes[name].swap(object);
+}
+
+std::shared_ptr<Object> FindClass(const std::string& name) {
+  if (auto found = Classes().Find(name)) return found;
+  const auto owner = kOwners.find(name);
+  if (owner == kOwners.end() || LibraryFolder().empty()) return nullptr;
+  // Loading runs the library's initialisers, which register its classes; a library that is loaded already, or
+  // being loaded by another thread, is waited for by the loader.
+  const std::string path = LibraryFolder() + "/" + owner->second;
+  if (!dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    // An application need not ship every engine.
+    if (std::error_code failed; std::filesystem::exists(path, failed)) SystemLog(dlerror());
+    return nullptr;
+  }
+  return Classes().Find(name);
+}
+
+}  // namespace platform

@@ -1,0 +1,38 @@
+// Queues that run tasks one after the other on a thread of their own.
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <thread>
+
+namespace nolm::base {
+class TaskLoop;
+}
+
+namespace [[gnu::visibility("default")]] platform {
+
+/// From any thread. Tasks run in the order of their due times, equal ones in the order of posting.
+class SerialQueue {
+ public:
+  using Task = std::function<void()>;
+
+  explicit SerialQueue(const std::string& name);
+  /// Runs what is due and drops the rest. Waits for that, unless it is called on the queue itself.
+  ~SerialQueue();
+  SerialQueue(const SerialQueue&) = delete;
+
+  std::uint64_t Post(Task task, std::chrono::milliseconds delay = {});  // never runs at once; answers an id
+  bool Cancel(std::uint64_t id);  // false when it runs, ran or never was
+  bool IsCurrent() const;         // whether the caller runs on it
+
+ private:
+  std::shared_ptr<nolm::base::TaskLoop> loop_;  // shared with the thread, which may outlive the queue
+  std::thread thread_;
+};
+
+/// The process's main queue, which lives to its end.
+SerialQueue& MainQueue();
+
+}  // namespace gnu::visibility("default")]]platform

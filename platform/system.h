@@ -1,0 +1,31 @@
+// What the system tells about the device and the host application, and the system's log.
+#pragma once
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace [[gnu::visibility("default")]] platform {
+
+struct SystemInfo {
+  std::string os_name, os_version;
+  std::string device_name;             // as the user sees it
+  std::string device_model;            // what kind of device it is
+  std::string machine;                 // the hardware's identifier
+  std::vector<std::string> languages;  // "en-US", the preferred one first; never empty
+  std::string time_zone;               // "Europe/Berlin"
+  std::string documents_folder;        // the application's own; may not exist yet; empty when there is none
+  std::string app_name, app_version;   // the host application's
+};
+
+/// What this machine answers.
+SystemInfo ReadSystemInfo();
+
+/// What the SDK goes by: the host's answer, or without one the machine's. From any thread.
+SystemInfo CurrentSystemInfo();
+void SetSystemInfoSource(std::function<SystemInfo()> source);
+
+/// One line to the system's log.
+void SystemLog(std::string_view line);
+
+}  // namespace gnu::visibility("default")]]platform
