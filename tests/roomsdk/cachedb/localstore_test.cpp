@@ -1,0 +1,144 @@
+// What the local cache store keeps, hides and survives.
+#include "roomsdk/cachedb/localstore.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <thread>
+#include <vector>
+
+namespace {
+
+using cachedb::DBErrorCode;
+using cachedb::LocalStore;
+namespace fs = std::filesystem;
+
+class LocalStoreTest : public testing::Test {
+ protected:
+  LocalStoreTest() {
+    std::string name = (fs::temp_directory_path() / "cachedb.XXXXXX").string();
+    folder = mkdtemp(name.data());
+    file = folder + "/kelmosdk_cache.db";
+  }
+  ~LocalStoreTest() override {
+    LocalStore::Uninit();
+    fs::remove_all(folder);
+  }
+
+  static std::string Read(const std::string& path) {
+    std::ifstream in(path, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(in), {});
+  }
+  static void Write(const std::string& path, const std::string& bytes) {
+    std::ofstream(path, std::ios::binary) << bytes;
+  }
+
+  std::string folder, file;
+};
+
+TEST_F(LocalStoreTest, KeepsValuesAcrossClosing) {
+  DBErrorCode error = DBErrorCode::kFailure;
+  std::string value;
+  ASSERT_TRUE(LocalStore::Init(folder));
+  EXPECT_TRUE(LocalStore::Init("/nowhere")) << "open already";
+  EXPECT_FALSE(LocalStore::GetInstance()->Get("token", &value, &error));
+  EXPECT_EQ(error, DBErrorCode::kNotFound);
+  EXPECT_TRUE(LocalStore::GetInstance()->Set("token", "first"));
+  EXPECT_TRUE(LocalStore::GetInstance()->Set("token", "second", &error));
+  EXPECT_EQ(error, DBErrorCode::kSuccess);
+  EXPECT_TRUE(LocalStore::GetInstance()->Set("empty", ""));
+
+  const auto closed = LocalStore::GetInstance();
+  LocalStore::Uninit();
+  EXPECT_EQ(LocalStore::GetInstance(), nullptr);
+  EXPECT_FALSE(closed->Get("token", &value, &error));
+  EXPECT_EQ(error, DBErrorCode::kFailure);
+
+  ASSERT_TRUE(LocalStore::Init(folder + "/"));
+  EXPECT_TRUE(LocalStore::GetInstance()->Get("token", &value));
+  EXPECT_EQ(value, "second");
+  EXPECT_TRUE(LocalStore::GetInstance()->Get("empty", &value));
+  EXPECT_EQ(value, "");
+  EXPECT_TRUE(LocalStore::GetInstance()->Delete("token", &error));
+  EXPECT_EQ(error, DBErrorCode::kSuccess);
+  EXPECT_FALSE(LocalStore::GetInstance()->Delete("token", &error));
+  EXPECT_EQ(error, DBErrorCode::kNotFound);
+}
+
+TEST_F(LocalStoreTest, HidesKeysAndValues) {
+  LocalStore store;
+  ASSERT_TRUE(store.Start(folder));
+  ASSERT_TRUE(store.Set("cache.auth_token_info_alice", "a-secret-token"));
+  store.Stop();
+  const std::string bytes = Read(file);
+  EXPECT_EQ(bytes.find("a-secret-token"), std::string::npos);
+  EXPECT_EQ(bytes.find("auth_token"), std::string::npos);
+  struct stat secret = {};
+  ASSERT_EQ(stat((folder + "/kelmosdk_cache.key").c_str(), &secret), 0);
+  EXPECT_EQ(secret.st_mode & 0777, 0600u);
+  EXPECT_EQ(secret.st_size, 32);
+}
+
+TEST_F(LocalStoreTest, NoticesAChangedValue) {
+  LocalStore store;
+  ASSERT_TRUE(store.Start(folder));
+  ASSERT_TRUE(store.Set("key", std::string(100, 'x')));
+  store.Stop();
+  std::string bytes = Read(file);
+  bytes.back() ^= 1;  // SQLite fills its pages from the end: the last byte of the value
+  Write(file, bytes);
+  ASSERT_TRUE(store.Start(folder));
+  std::string value = "untouched";
+  DBErrorCode error = DBErrorCode::kSuccess;
+  EXPECT_FALSE(store.Get("key", &value, &error));
+  EXPECT_EQ(error, DBErrorCode::kChecksum);
+  EXPECT_EQ(value, "untouched");
+  EXPECT_TRUE(store.Set("key", "new"));
+  EXPECT_TRUE(store.Get("key", &value));
+}
+
+TEST_F(LocalStoreTest, SetsADamagedFileAside) {
+  const std::string garbage(5000, '\x5a');
+  Write(file, garbage);
+  LocalStore store;
+  ASSERT_TRUE(store.Start(folder));
+  EXPECT_EQ(Read(file + ".damaged"), garbage);
+  for (int i = 0; i < 10; ++i) ASSERT_TRUE(store.Set(std::to_string(i), std::string(2000, 'x')));
+  store.Stop();
+
+  fs::resize_file(file, fs::file_size(file) / 2);
+  ASSERT_TRUE(store.Start(folder));
+  std::string value;
+  EXPECT_TRUE(store.Set("key", "value"));
+  EXPECT_TRUE(store.Get("key", &value));
+  EXPECT_EQ(value, "value");
+}
+
+TEST_F(LocalStoreTest, FailsWithoutItsFolder) {
+  EXPECT_FALSE(LocalStore::Init(folder + "/missing"));
+  EXPECT_EQ(LocalStore::GetInstance(), nullptr);
+}
+
+TEST_F(LocalStoreTest, ServesThreadsWhileItIsClosedAndOpened) {
+  ASSERT_TRUE(LocalStore::Init(folder));
+  std::vector<std::jthread> threads;
+  for (int t = 0; t < 3; ++t)
+    threads.emplace_back([key = std::to_string(t)] {
+      for (int i = 0; i < 30; ++i) {
+        const auto store = LocalStore::GetInstance();
+        std::string value;
+        if (store && store->Set(key, key) && store->Get(key, &value)) {
+          EXPECT_EQ(value, key);
+        }
+      }
+    });
+  for (int i = 0; i < 10; ++i) {
+    LocalStore::Uninit();
+    EXPECT_TRUE(LocalStore::Init(folder));
+  }
+}
+
+}  // namespace

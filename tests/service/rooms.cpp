@@ -1,0 +1,395 @@
+#include "tests/service/rooms.h"
+
+#include <algorithm>
+
+#include "nolm/base/text.h"
+
+namespace room_service {
+
+using namespace tessmar::room;
+using namespace tessmar::chat;
+using namespace tessmar::live;
+using nolm::base::Concat;
+using nolm::idl::StringMap;
+
+// The form of a push: a list of messages whose bodies are JSON texts of their own.
+struct PushBody {
+  std::string roomId, pluginId;
+  int type = 0, priority = 0;
+  std::string data;
+};
+struct PushMessage {
+  std::string messageId, body;
+};
+
+// The data of pushes for which the modules have no record
+struct LikeNotice {
+  std::string topicId, userId;
+  int count = 0, likeCount = 0;
+};
+struct MuteAllNotice {
+  std::string topicId;
+  bool muteAll = false;
+};
+
+namespace {
+
+std::string Json(const auto& value) {
+  std::string text;
+  nolm::idl::WriteJson(&text, [&value](nolm::idl::Encoder& out) { Write(out, value); });
+  return text;
+}
+
+std::int64_t Now() {
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+bool Runs(const Limits& limits, const std::string& user) {
+  const auto limit = limits.find(user);
+  return limit != limits.end() && limit->second > Clock::now();
+}
+
+// Pages count from 1, and have 20 entries unless the caller says otherwise.
+template <class T>
+std::vector<T> Page(const std::vector<T>& all, int number, int size, bool* more) {
+  const std::size_t length = size > 0 ? size : 20;
+  const std::size_t begin = std::min(all.size(), (std::max(number, 1) - 1) * length);
+  const std::size_t end = std::min(all.size(), begin + length);
+  *more = end < all.size();
+  return {all.begin() + begin, all.begin() + end};
+}
+
+Answer Refuse(int status, const std::string& message) {
+  return {"{}", status, Concat(status, "00"), message};
+}
+
+// ---- The calls. What a call is about is looked up before it. ----
+
+template <class Req, class Rsp>
+struct Ask {
+  Rooms& self;
+  const std::string& user;
+  const Req& req;
+  Rsp& rsp;
+  Answer& answer;
+
+  void Refuse(int status, const std::string& message) const {
+    answer = room_service::Refuse(status, message);
+  }
+  std::string NewId(std::string_view kind) const { return Concat(kind, "-", ++self.last_id); }
+};
+
+void AddInstance(auto& ask, Room& room, const std::string& plugin, const StringMap& extension) {
+  const std::string id = ask.NewId(plugin);
+  room.detail.pluginInstanceModelList.push_back({plugin, id, Now(), extension});
+  if (plugin == "chat") ask.self.topics[id].room = room.detail.roomId;
+  if (plugin != "live") return;
+  const std::string address = "://127.0.0.1/live/" + id;
+  auto& live = ask.self.lives[id];
+  live.anchorId = ask.user;
+  nolm::idl::FromJsonString(Json(extension), &live);  // the texts have the names of the fields
+  live.uuid = id;
+  live.roomId = room.detail.roomId;
+  live.createDate = Now();
+  live.pushUrl = "rtmp" + address;
+  live.liveUrl = live.playUrl = "http" + address + ".flv";
+  live.vumbInfo.vumbUrl = "vumb" + address;
+}
+
+void EnterRoom(Rooms&, Ask<EnterRoomReq, EnterRoomRsp> ask) {
+  const auto& [id, nick, role, extension] = ask.req;
+  if (id.empty()) return ask.Refuse(400, "A room needs an id");
+  const auto [found, made] = ask.self.rooms.try_emplace(id);
+  Room& room = found->second;
+  if (made) {
+    room.detail.roomId = id;
+    room.detail.ownerId = ask.self.options.owner.empty() ? ask.user : ask.self.options.owner;
+    for (const auto& plugin : ask.self.options.plugins) AddInstance(ask, room, plugin, {});
+  }
+  if (Runs(room.blocked, ask.user)) return ask.Refuse(403, "Removed from this room");
+  const bool returns = std::erase_if(room.users, [&](const auto& user) { return user.userId == ask.user; });
+  room.users.push_back({ask.user, nick, role, extension, ask.user});
+  room.visitors.insert(ask.user);
+  ++room.detail.pv;
+  if (!returns) ask.self.Push(id, "room", 20000, Json(room.users.back()), ask.user);
+}
+
+void LeaveRoom(Room& room, Ask<LeaveRoomReq, LeaveRoomRsp> ask) {
+  const auto user = std::find_if(room.users.begin(), room.users.end(),
+                                 [&](const auto& user) { return user.userId == ask.user; });
+  if (user == room.users.end()) return;
+  const std::string notice = Json(*user);
+  room.users.erase(user);
+  ask.self.Push(ask.req.roomId, "room", 20001, notice);
+}
+
+void GetRoomDetail(Room& room, Ask<GetRoomDetailReq, GetRoomDetailRsp> ask) {
+  ask.rsp = room.detail;
+  ask.rsp.uv = static_cast<int>(room.visitors.size());
+  ask.rsp.onlineCount = static_cast<int>(room.users.size());
+}
+
+void UpdateRoomTitle(Room& room, Ask<UpdateRoomTitleReq, UpdateRoomTitleRsp> ask) {
+  room.detail.title = ask.req.title;
+  ask.self.Push(ask.req.roomId, "room", 20002, Json(ask.req));
+}
+
+void UpdateRoomNotice(Room& room, Ask<UpdateRoomNoticeReq, UpdateRoomNoticeRsp> ask) {
+  room.detail.notice = ask.req.notice;
+  ask.self.Push(ask.req.roomId, "room", 20003, Json(ask.req));
+}
+
+void KickRoomUser(Room& room, Ask<KickRoomUserReq, KickRoomUserRsp> ask) {
+  ask.self.Push(ask.req.roomId, "room", 20004, Json(ask.req));  // the one who goes hears it too
+  std::erase_if(room.users, [&](const auto& user) { return user.userId == ask.req.kickUser; });
+  room.blocked[ask.req.kickUser] = Clock::now() + std::chrono::seconds(ask.req.blockTime);
+}
+
+void GetRoomUserList(Room& room, Ask<GetRoomUserListReq, GetRoomUserListRsp> ask) {
+  ask.rsp.total = static_cast<int>(room.users.size());
+  ask.rsp.userList = Page(room.users, ask.req.pageNum, ask.req.pageSize, &ask.rsp.hasMore);
+}
+
+void GetRoomList(Rooms&, Ask<GetRoomListReq, GetRoomListRsp> ask) {
+  std::vector<RoomBasicInfo> all;
+  for (const auto& [id, room] : ask.self.rooms)
+    all.push_back({id, room.detail.title, room.detail.ownerId, ask.req.domain});
+  ask.rsp.total = static_cast<int>(all.size());
+  ask.rsp.roomInfoList = Page(all, ask.req.pageNum, ask.req.pageSize, &ask.rsp.hasMore);
+}
+
+void CreateInstance(Room& room, Ask<CreateInstanceReq, CreateInstanceRsp> ask) {
+  AddInstance(ask, room, ask.req.pluginId, ask.req.extension);
+  const PluginInstance& instance = room.detail.pluginInstanceModelList.back();
+  ask.rsp = {instance.instanceId, instance.extension};
+  ask.self.Push(ask.req.roomId, "room", 20005, Json(instance));
+  if (ask.req.pluginId != "live") return;
+  const auto& live = ask.self.lives[instance.instanceId];
+  ask.rsp.extension["anchorId"] = live.anchorId;
+  ask.rsp.extension["createDate"] = Concat(live.createDate);
+  ask.rsp.extension["pushUrl"] = live.pushUrl;
+  ask.rsp.extension["liveUrl"] = ask.rsp.extension["playUrl"] = live.liveUrl;
+  ask.self.Push(ask.req.roomId, "live", 1002, Json(StringMap{{"liveId", live.uuid}}));
+}
+
+void DestroyInstance(Room& room, Ask<DestroyInstanceReq, DestroyInstanceRsp> ask) {
+  if (!std::erase_if(room.detail.pluginInstanceModelList,
+                     [&](const auto& instance) { return instance.instanceId == ask.req.instanceId; }))
+    return ask.Refuse(404, "No such instance");
+  ask.self.Push(ask.req.roomId, "room", 20005, Json(ask.req));
+  if (const auto live = ask.self.lives.find(ask.req.instanceId); live != ask.self.lives.end()) {
+    live->second.status = 2;
+    live->second.endDate = Now();
+    ask.self.Push(ask.req.roomId, "live", 1006, Json(StringMap{{"liveId", ask.req.instanceId}}));
+  }
+}
+
+void SendComment(Topic& topic, Ask<SendCommentReq, SendCommentRsp> ask) {
+  const Room& room = ask.self.rooms[topic.room];
+  if (Runs(topic.muted, ask.user) || (topic.mute_all && ask.user != room.detail.ownerId))
+    return ask.Refuse(403, "Muted");
+  std::string nick = ask.user;
+  for (const auto& user : room.users)
+    if (user.userId == ask.user) nick = user.nick;
+  ask.rsp.comment = {ask.req.topicId, ask.NewId("comment"), 0, ask.user, nick, ask.req.content,
+                     Now(),           ask.req.extension};
+  topic.comments.push_back(ask.rsp.comment);
+  // To the sender too, whose API doesn't hand it the comment otherwise.
+  ask.self.Push(topic.room, "chat", 10000, Json(ask.rsp.comment));
+}
+
+void SendLike(Topic& topic, Ask<SendLikeReq, SendLikeRsp> ask) {
+  ask.rsp.likeCount = topic.likes += ask.req.count;
+  ask.self.Push(topic.room, "chat", 10001,
+                Json(LikeNotice{ask.req.topicId, ask.user, ask.req.count, topic.likes}));
+}
+
+// Sort type 1 has the newest first.
+void ListComment(Topic& topic, Ask<ListCommentReq, ListCommentRsp> ask) {
+  auto comments = topic.comments;
+  if (ask.req.sortType == 1) std::reverse(comments.begin(), comments.end());
+  ask.rsp.total = static_cast<int>(comments.size());
+  ask.rsp.commentModelList = Page(comments, ask.req.pageNum, ask.req.pageSize, &ask.rsp.hasMore);
+}
+
+template <bool kMute, class Req, class Rsp>
+void SetMuteAll(Topic& topic, Ask<Req, Rsp> ask) {
+  topic.mute_all = kMute;
+  ask.self.Push(topic.room, "chat", 10003, Json(MuteAllNotice{ask.req.topicId, kMute}));
+}
+
+void Mute(Rooms& self, Topic& topic, const MuteUserReq& req) {
+  topic.muted[req.muteUser] = Clock::now() + std::chrono::seconds(req.muteTime);
+  self.Push(topic.room, "chat", 10002, Json(req));
+}
+void MuteUser(Topic& topic, Ask<MuteUserReq, MuteUserRsp> ask) { Mute(ask.self, topic, ask.req); }
+void CancelMuteUser(Topic& topic, Ask<CancelMuteUserReq, CancelMuteUserRsp> ask) {
+  Mute(ask.self, topic, {ask.req.topicId, ask.req.cancelMuteUser, 0});
+}
+
+void ListBanCommentUsers(Topic& topic, Ask<ListBanCommentUsersReq, ListBanCommentUsersRsp> ask) {
+  for (const auto& [user, limit] : topic.muted)
+    if (Runs(topic.muted, user)) ask.rsp.muteUserModelList.push_back({user});
+}
+
+// Custom and system messages, to everybody or to some
+template <class Req, class Rsp>
+void SendMessage(Topic& topic, Ask<Req, Rsp> ask) {
+  ask.rsp.messageId = ask.NewId("custom");
+  const std::string data = Json(StringMap{{"topicId", ask.req.topicId},
+                                          {"messageId", ask.rsp.messageId},
+                                          {"senderId", ask.user},
+                                          {"body", ask.req.body}});
+  if constexpr (requires { ask.req.receiverList; })
+    ask.self.PushTo(ask.req.receiverList, topic.room, "chat", 30000, data);
+  else
+    ask.self.Push(topic.room, "chat", 30000, data);
+}
+
+void GetTopicInfo(Topic& topic, Ask<GetTopicInfoReq, GetTopicInfoRsp> ask) {
+  ask.rsp = {topic.likes, static_cast<int>(topic.comments.size()), Runs(topic.muted, ask.user),
+             500,         ask.self.options.comment_interval,       topic.mute_all};
+}
+
+void PublishLive(Live& live, Ask<PublishLiveReq, PublishLiveRsp> ask) {
+  live.status = 1;
+  ask.rsp = {ask.req.uuid, live.pushUrl, live.liveUrl, 1};
+  ask.self.Push(live.roomId, "live", 1005, Json(StringMap{{"liveId", ask.req.uuid}}));
+}
+
+void GetLiveDetail(Live& live, Ask<GetLiveDetailReq, GetLiveDetailRsp> ask) { ask.rsp.live = live; }
+
+void UpdateLive(Live& live, Ask<UpdateLiveReq, UpdateLiveRsp> ask) {
+  live.title = ask.req.title;
+  live.introduction = ask.req.introduction;
+  live.coverUrl = ask.req.coverUrl;
+  live.userDefineField = ask.req.userDefineField;
+  ask.rsp.uuid = ask.req.uuid;
+}
+
+// Nobody's watch time is counted.
+template <class Req, class Rsp>
+void Time(Live&, Ask<Req, Rsp> ask) {
+  ask.rsp.success = true;
+  if constexpr (requires { ask.req.transId; }) ask.rsp.transId = ask.req.transId;
+}
+
+void GetLiveStatistics(Live& live, Ask<GetLiveStatisticsReq, GetLiveStatisticsRsp> ask) {
+  ask.rsp = {(live.endDate ? live.endDate : Now()) - live.createDate, live.coverUrl, live.title, 0};
+}
+
+void GetLiveUserStatistics(Live&, Ask<GetLiveUserStatisticsReq, GetLiveUserStatisticsRsp> ask) {
+  ask.rsp.uuid = ask.req.uuid;
+}
+
+// ---- By url ----
+
+using Handler = std::function<Answer(Rooms& self, const std::string& user, std::string_view json)>;
+
+template <class T>
+T* At(std::map<std::string, T>& all, const std::string& id) {
+  const auto found = all.find(id);
+  return found == all.end() ? nullptr : &found->second;
+}
+
+// What a call is about, and the room it belongs to
+template <class Target, class Req>
+std::pair<Target*, std::string> Find(Rooms& self, const Req& req) {
+  if constexpr (std::is_same_v<Target, Rooms>) {
+    return {&self, ""};
+  } else if constexpr (std::is_same_v<Target, Room>) {
+    return {At(self.rooms, req.roomId), req.roomId};
+  } else if constexpr (std::is_same_v<Target, Topic>) {
+    Topic* const topic = At(self.topics, req.topicId);
+    return {topic, topic ? topic->room : ""};
+  } else {
+    Live* const live = At(self.lives, req.uuid);
+    return {live, live ? live->roomId : ""};
+  }
+}
+
+enum Who { kAnybody, kOwner };
+
+template <class Target, class Req, class Rsp>
+Handler On(void (*call)(Target&, Ask<Req, Rsp>), Who who = kAnybody) {
+  return [call, who](Rooms& self, const std::string& user, std::string_view json) {
+    Req req;
+    if (!nolm::idl::FromJsonString(json, &req)) return Refuse(400, "The request does not read");
+    const auto [target, room] = Find<Target>(self, req);
+    if (!target) return Refuse(404, "No such room, topic or live");
+    if (who == kOwner && self.rooms[room].detail.ownerId != user)
+      return Refuse(403, "Only for the owner of the room");
+    Rsp rsp;
+    Answer answer;
+    call(*target, {self, user, req, rsp, answer});
+    if (answer.status == 200) answer.body = Json(rsp);
+    return answer;
+  };
+}
+
+const std::map<std::string_view, Handler>& Handlers() {
+  static const std::map<std::string_view, Handler> handlers = {
+      {"/r/RoomInteract/enterRoom", On(EnterRoom)},
+      {"/r/RoomInteract/leaveRoom", On(LeaveRoom)},
+      {"/r/RoomInteract/getRoomDetail", On(GetRoomDetail)},
+      {"/r/RoomInteract/updateRoomTitle", On(UpdateRoomTitle, kOwner)},
+      {"/r/RoomInteract/updateRoomNotice", On(UpdateRoomNotice, kOwner)},
+      {"/r/RoomInteract/kickRoomUser", On(KickRoomUser, kOwner)},
+      {"/r/RoomOnline/getRoomUserList", On(GetRoomUserList)},
+      {"/r/RoomOnline/getRoomList", On(GetRoomList)},
+      {"/r/RoomPlugin/createInstance", On(CreateInstance)},
+      {"/r/RoomPlugin/destroyInstance", On(DestroyInstance)},
+      {"/r/CommentCommon/sendComment", On(SendComment)},
+      {"/r/CommentCommon/sendLike", On(SendLike)},
+      {"/r/CommentCommon/listComment", On(ListComment)},
+      {"/r/CommentControl/muteAll", On(SetMuteAll<true, MuteAllReq, MuteAllRsp>, kOwner)},
+      {"/r/CommentControl/cancelMuteAll", On(SetMuteAll<false, CancelMuteAllReq, CancelMuteAllRsp>, kOwner)},
+      {"/r/CommentControl/muteUser", On(MuteUser, kOwner)},
+      {"/r/CommentControl/cancelMuteUser", On(CancelMuteUser, kOwner)},
+      {"/r/CommentControl/listBanCommentUsers", On(ListBanCommentUsers)},
+      {"/r/CommonMessageRyx/sendCustomMessage", On(SendMessage<SendCustomMessageReq, SendCustomMessageRsp>)},
+      {"/r/CommonMessageRyx/sendSystemMessage", On(SendMessage<SendSystemMessageReq, SendSystemMessageRsp>)},
+      {"/r/CommonMessageRyx/sendCustomMessageToUsers",
+       On(SendMessage<SendCustomMessageToUsersReq, SendCustomMessageToUsersRsp>)},
+      {"/r/CommonMessageRyx/sendSystemMessageToUsers",
+       On(SendMessage<SendSystemMessageToUsersReq, SendSystemMessageToUsersRsp>)},
+      {"/r/TopicCommon/getTopicInfo", On(GetTopicInfo)},
+      {"/r/LiveRyx/publishLive", On(PublishLive)},
+      {"/r/LiveRyx/getLiveDetail", On(GetLiveDetail)},
+      {"/r/LiveRyx/updateLive", On(UpdateLive)},
+      {"/r/LiveRyx/startLiveTiming", On(Time<StartLiveTimingReq, StartLiveTimingRsp>)},
+      {"/r/LiveRyx/endLiveTiming", On(Time<EndLiveTimingReq, EndLiveTimingRsp>)},
+      {"/r/LiveRyx/startPlaybackTiming", On(Time<StartPlaybackTimingReq, StartPlaybackTimingRsp>)},
+      {"/r/LiveRyx/continuePlaybackTiming", On(Time<ContinuePlaybackTimingReq, ContinuePlaybackTimingRsp>)},
+      {"/r/LiveRyx/endPlaybackTiming", On(Time<EndPlaybackTimingReq, EndPlaybackTimingRsp>)},
+      {"/r/LiveRyx/getLiveStatistics", On(GetLiveStatistics)},
+      {"/r/LiveRyx/getLiveUserStatistics", On(GetLiveUserStatistics)},
+  };
+  return handlers;
+}
+
+}  // namespace
+
+Answer Rooms::Call(const std::string& user, std::string_view url, std::string_view json) {
+  const auto handler = Handlers().find(url);
+  return handler == Handlers().end() ? Refuse(404, "No such call") : handler->second(*this, user, json);
+}
+
+void Rooms::Push(const std::string& room, std::string_view plugin, int type, const std::string& data,
+                 const std::string& except) {
+  std::vector<std::string> receivers;
+  if (const auto found = rooms.find(room); found != rooms.end())
+    for (const auto& user : found->second.users)
+      if (user.userId != except) receivers.push_back(user.userId);
+  PushTo(receivers, room, plugin, type, data);
+}
+
+void Rooms::PushTo(const std::vector<std::string>& users, const std::string& room, std::string_view plugin,
+                   int type, const std::string& data) {
+  std::vector<PushMessage> messages(1);
+  messages[0] = {Concat("message-", ++last_id), Json(PushBody{room, std::string(plugin), type, 0, data})};
+  const std::string text = Json(messages);
+  for (const auto& user : users) send(user, text);
+}
+
+}  // namespace room_service
