@@ -44,7 +44,7 @@ std::string Heard() {
 
 TEST(WqxLog, BothLibrariesReachTheHandlerFromTheLevelOn) {
   const std::pair<int, std::string> cases[] = {{0, "01234|011234"}, {1, "1234|11234"}, {2, "234|234"},
-                                               {4, "4|4"},           {7, "1234|11234"}, {-1, "1234|11234"}};
+                                               {4, "4|4"},          {7, "1234|11234"}, {-1, "1234|11234"}};
   for (const auto& [level, heard] : cases) {
     ::SetLogHandler(level, Keep);
     EXPECT_EQ(Heard(), heard) << level;
