@@ -11,6 +11,8 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+# g++ 12 takes the assignment of a short literal to a std::string for an overlap once it optimises.
+add_compile_options($<$<CONFIG:Release>:-Wno-restrict>)
 include_directories(${PROJECT_SOURCE_DIR})
 
 if(PROJECT_IS_TOP_LEVEL)

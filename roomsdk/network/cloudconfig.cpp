@@ -1,0 +1,140 @@
+// Fetches the log service's destination and credentials, again and again while the user is signed in.
+#include "roomsdk/network/cloudconfig.h"
+
+#include <system_error>
+
+#include "messaging/loop/log_message.h"
+#include "platform/queue.h"
+#include "roomsdk/kqv/kqv_engine.h"
+
+namespace tessmar::cloudconfig {
+
+class CredentialRefresh final : public wqx::WQXAuthListener,
+                                public std::enable_shared_from_this<CredentialRefresh> {
+ public:
+  CredentialRefresh(const WQXUserId& user, CloudconfigExtInterface::Times times)
+      : uid_(user.uid), times_(times), rpc_(std::make_shared<CloudconfigRpcInterface>(user)) {}
+
+  void SetCallback(std::shared_ptr<CloudconfigNotifyCb> callback) {
+    const std::lock_guard lock(mutex_);
+    callback_.swap(callback);  // the one before dies after the lock is gone
+    notified_ = 0;
+    Post(&CredentialRefresh::Deliver);
+  }
+
+  void Open() {
+    {
+      const std::lock_guard lock(mutex_);
+      open_ = true;
+    }
+    if (const auto auth = FindAuthService()) auth->AddListener(shared_from_this());
+  }
+
+  void Close() {
+    if (const auto auth = FindAuthService()) auth->RemoveListener(shared_from_this());
+    Stop();
+  }
+
+  void Stop() {
+    std::shared_ptr<CloudconfigNotifyCb> callback;
+    std::unique_ptr<platform::SerialQueue> queue;  // waits for its last task, which may need the lock
+    const std::lock_guard lock(mutex_);
+    open_ = false;
+    callback_.swap(callback);
+    queue_.swap(queue);
+  }
+
+  void OnConnectionStatusChanged(wqx::WQXConnectionStatus status) override {
+    if (status != wqx::WQXConnectionStatus::CsAuthed) return;
+    const std::lock_guard lock(mutex_);
+    if (!open_ || queue_) return;
+    try {
+      queue_ = std::make_unique<platform::SerialQueue>("qlox config");
+    } catch (const std::system_error& error) {  // no thread to be had; the next authentication tries again
+      return zunaloop::Log(zunaloop::kError, "[network][cloudconfig] no refresh: ", error.what());
+    }
+    Post(&CredentialRefresh::Fetch, times_.first);
+  }
+  void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
+  void OnLocalLogin() override {}
+  void OnKickout(const std::string&) override {}
+  void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
+  void OnMainServerCookieRefresh(const std::string&) override {}
+
+ private:
+  void Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {  // with the lock
+    if (!queue_) return;
+    queue_->Post(
+        [weak = weak_from_this(), task] {
+          if (const auto self = weak.lock()) (self.get()->*task)();
+        },
+        delay);
+  }
+
+  void Fetch() {
+    std::int64_t id;
+    {
+      const std::lock_guard lock(mutex_);
+      if (!open_) return;
+      id = ++requested_;
+      Post(&CredentialRefresh::Fetch, times_.interval);
+    }
+    rpc_->GetQloxConfig(
+        {},
+        [weak = weak_from_this(), id](const GetQloxConfigRsp& config) {
+          if (const auto self = weak.lock()) self->TakeAnswer(id, config);
+        },
+        nullptr);
+  }
+
+  void TakeAnswer(std::int64_t id, const GetQloxConfigRsp& config) {
+    const std::lock_guard lock(mutex_);
+    if (id != requested_) return;  // a newer request is on its way
+    answered_ = id;
+    latest_ = config;
+    Post(&CredentialRefresh::Deliver);
+  }
+
+  void Deliver() {
+    std::unique_lock lock(mutex_);
+    if (!callback_ || answered_ != requested_ || notified_ == answered_) return;
+    const auto callback = callback_;
+    const GetQloxConfigRsp config = latest_;
+    const bool first = notified_ == 0;
+    notified_ = answered_;
+    lock.unlock();
+    if (first) callback->OnGetQloxConfig(config);
+    callback->OnUpdateQloxStsToken(config.stsToken);
+  }
+
+  std::shared_ptr<wqx::WQXAuthService> FindAuthService() const {
+    const auto engine = kqv::KQVEngine::GetKQVEngine();
+    const auto manager = engine ? engine->GetKQVManager(uid_) : nullptr;
+    return manager ? manager->GetAuthService() : nullptr;
+  }
+
+  const std::string uid_;
+  const CloudconfigExtInterface::Times times_;
+  const std::shared_ptr<CloudconfigRpcInterface> rpc_;
+
+  std::mutex mutex_;
+  bool open_ = false;
+  std::unique_ptr<platform::SerialQueue> queue_;  // from the first authentication on
+  std::shared_ptr<CloudconfigNotifyCb> callback_;
+  // Requests are counted from 1: the last one sent, the last one answered, and the one whose answer the
+  // callback has.
+  std::int64_t requested_ = 0, answered_ = 0, notified_ = 0;
+  GetQloxConfigRsp latest_;
+};
+
+CloudconfigExtInterface::CloudconfigExtInterface(const WQXUserId& user, Times times)
+    : refresh_(std::make_shared<CredentialRefresh>(user, times)) {}
+CloudconfigExtInterface::~CloudconfigExtInterface() { refresh_->Stop(); }
+
+void CloudconfigExtInterface::SetCloudconfigNotifyCb(std::shared_ptr<CloudconfigNotifyCb> callback) {
+  refresh_->SetCallback(std::move(callback));
+}
+void CloudconfigExtInterface::Initialize() { refresh_->Open(); }
+void CloudconfigExtInterface::Uninitialize() { refresh_->Close(); }
+
+}  // namespace tessmar::cloudconfig

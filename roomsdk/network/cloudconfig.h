@@ -1,0 +1,94 @@
+// Cloud configuration and the log service's destination and credentials.
+#pragma once
+#include <chrono>
+
+#include "roomsdk/network/module.h"
+
+namespace tessmar::cloudconfig {
+using namespace network_module_helper;
+
+// clang-format off
+struct PcSystemInfo {
+  int physicalCores = 0, logicalCores = 0, cpuFrequency = 0;
+  bool isDiscreteGraphics = false;
+  std::string graphicsName;
+  int width = 0, height = 0;
+  std::string processorName;
+};
+struct MobileSystemInfo {
+  std::string processorName;
+  int deviceType = 0, deviceVersion = 0, iOSVersion = 0;
+  std::string deviceName;
+  int cores = 0, cpuFrequency = 0;
+};
+struct CloudConfigBaseInfo { PcSystemInfo pcSystemInfo; MobileSystemInfo mobileSystemInfo; };
+struct GetCloudConfigReq { StringList keyList; CloudConfigBaseInfo baseInfo; };
+struct GetCloudConfigRsp { StringMap keyConfigMap; };
+struct GetAppConfigReq {};
+struct GetAppConfigRsp { std::string configMap; };
+struct GetQloxConfigReq {};
+struct QloxConfig { std::string endpoint, project, logStore; };
+struct StsToken { std::string accessKeyId, accessKeySecret, securityToken; int expireTime = 0; };
+struct GetQloxConfigRsp {
+  QloxConfig qloxConfig;
+  StsToken stsToken;
+  int heartbeatInterval = 0;
+  std::string reportMode;
+};
+struct QloxReportMode {
+  static constexpr auto Webtracking = "qlox_webtracking";
+  static constexpr auto Sdk = "qlox_sdk";
+};
+// clang-format on
+
+/// Takes the log service's configuration: once in full, then its renewed credentials. Both return soon; they
+/// run on a thread of their own.
+class CloudconfigNotifyCb {
+ public:
+  virtual ~CloudconfigNotifyCb() = default;
+  virtual void OnGetQloxConfig(const GetQloxConfigRsp& config) = 0;
+  virtual void OnUpdateQloxStsToken(const StsToken& token) = 0;
+};
+
+using GetCloudConfigCb = Callback<GetCloudConfigRsp>;
+using GetAppConfigCb = Callback<GetAppConfigRsp>;
+using GetQloxConfigCb = Callback<GetQloxConfigRsp>;
+
+class CloudconfigRpcInterface : public RpcInterface {
+ public:
+  static constexpr auto module_name = "cloudconfig";
+  using RpcInterface::RpcInterface;
+
+  Call<GetCloudConfigReq, GetCloudConfigRsp> GetCloudConfig{this, "CloudConfig/getCloudConfig"};
+  Call<GetAppConfigReq, GetAppConfigRsp> GetAppConfig{this, "CloudConfig/getAppConfig"};
+  Call<GetQloxConfigReq, GetQloxConfigRsp> GetQloxConfig{this, "CloudConfig/getQloxConfig"};
+};
+
+class CredentialRefresh;
+
+/// Keeps the log service's credentials fresh from the user's first authentication on.
+class CloudconfigExtInterface : public ExtInterface {
+ public:
+  struct Times {
+    std::chrono::milliseconds first = std::chrono::seconds(1);      // after the authentication
+    std::chrono::milliseconds interval = std::chrono::minutes(30);  // also after a request that failed
+  };
+  explicit CloudconfigExtInterface(const WQXUserId& user) : CloudconfigExtInterface(user, Times()) {}
+  CloudconfigExtInterface(const WQXUserId& user, Times times);
+  ~CloudconfigExtInterface() override;
+
+  /// A new callback gets the whole configuration first and only the credentials from then on. From any
+  /// thread, also before the user signs in; an empty one ends the calls.
+  void SetCloudconfigNotifyCb(std::shared_ptr<CloudconfigNotifyCb> callback);
+
+  // The engine's hooks
+  void Initialize() override;
+  void Uninitialize() override;
+
+ private:
+  const std::shared_ptr<CredentialRefresh> refresh_;
+};
+
+using CloudconfigModule = Module<CloudconfigRpcInterface, CloudconfigExtInterface>;
+
+}  // namespace tessmar::cloudconfig

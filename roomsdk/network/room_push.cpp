@@ -1,0 +1,112 @@
+#include "roomsdk/network/room_push.h"
+
+#include <rapidjson/document.h>
+
+#include "messaging/loop/log_message.h"
+
+namespace tessmar::room {
+namespace {
+
+using zunaloop::kInfo;
+using zunaloop::kWarning;
+using zunaloop::Log;
+
+constexpr std::string_view kTag = "[RoomExtInterfaceImpl]";
+
+// Any other plugin's messages go to `OnRoomMessage`, the whiteboard's too.
+constexpr std::pair<std::string_view, void (RoomNotificationListener::*)(const RoomNotificationModel&)>
+    kCallbacks[] = {{PluginType::LIVE, &RoomNotificationListener::OnLiveMessage},
+                    {PluginType::CHAT, &RoomNotificationListener::OnChatMessage},
+                    {PluginType::RTC, &RoomNotificationListener::OnRtcMessage},
+                    {PluginType::CLASS, &RoomNotificationListener::OnClassSceneMessage},
+                    {PluginType::DOC, &RoomNotificationListener::OnDocMessage}};
+
+// False when it isn't JSON. It doesn't recurse: a peer decides how deep a text nests.
+bool Parse(const std::string& text, rapidjson::Document& json) {
+  return !json.Parse<rapidjson::kParseIterativeFlag>(text.data(), text.size()).HasParseError();
+}
+
+// A member that is missing or of another type counts as empty, or 0.
+const rapidjson::Value& Member(const rapidjson::Value& object, const char* name) {
+  static const rapidjson::Value none;
+  if (!object.IsObject()) return none;
+  const auto found = object.FindMember(name);
+  return found == object.MemberEnd() ? none : found->value;
+}
+std::string Text(const rapidjson::Value& object, const char* name) {
+  const auto& value = Member(object, name);
+  return value.IsString() ? value.GetString() : "";
+}
+int Number(const rapidjson::Value& object, const char* name) {
+  const auto& value = Member(object, name);
+  return value.IsInt() ? value.GetInt() : 0;
+}
+
+}  // namespace
+
+RoomPushReceiver::RoomPushReceiver(const wqx::WQXUserId& user)
+    : tag_(nolm::base::Concat(kTag, '[', user.uid, '@', user.domain, ']')) {}
+
+bool RoomPushReceiver::SetListener(const std::string& room_id, Listener listener,
+                                   const RoomNotificationListener* mine) {
+  // What stood there ends up in `listener` and dies after the lock is gone: its end may come back here.
+  const std::lock_guard lock(mutex_);
+  if (listener) {
+    listeners_[room_id].swap(listener);
+    return false;
+  }
+  const auto found = listeners_.find(room_id);
+  if (found == listeners_.end()) return false;
+  if (mine && found->second.get() != mine) return true;
+  listener = std::move(found->second);
+  listeners_.erase(found);
+  return false;
+}
+
+void RoomPushReceiver::OnReceived(const std::vector<wqx::WQXSyncData>& items, const wqx::WQXSyncDataExtend&,
+                                  const std::shared_ptr<wqx::WQXSyncPlusAck>& ack) {
+  if (items.empty()) Log(kWarning, tag_, ", OnReceived size is 0");
+  for (const auto& item : items) {
+    rapidjson::Document messages;
+    if (!Parse(item.data, messages) || !messages.IsArray()) continue;
+    for (const auto& message : messages.GetArray()) {
+      rapidjson::Document body;
+      if (!Parse(Text(message, "body"), body)) continue;
+      Dispatch({Text(body, "roomId"), Text(message, "messageId"), Number(body, "type"), Text(body, "data")},
+               Text(body, "pluginId"));
+    }
+  }
+  ack->OnSuccess();
+}
+
+void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::string_view plugin) {
+  Listener listener;
+  {
+    const std::lock_guard lock(mutex_);
+    const auto found = listeners_.find(message.roomId);
+    if (found == listeners_.end()) return;
+    listener = found->second;
+  }
+  Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type,
+      ". message_id: ", nolm::base::Printable(message.messageId));
+  auto callback = &RoomNotificationListener::OnRoomMessage;
+  for (const auto& [id, own] : kCallbacks)
+    if (plugin == id) callback = own;
+  (listener.get()->*callback)(message);
+}
+
+std::string RoomPushReceiver::OnGetTag() { return std::string(kTag); }
+
+void RoomPushReceiver::OnTooLong2(const wqx::WQXSyncDataExtend&,
+                                  const std::shared_ptr<wqx::WQXSyncPlusAck>& ack) {
+  Log(kInfo, tag_, ", OnTooLong2");
+  ack->OnSuccess();
+}
+bool RoomPushReceiver::OnDispatchRetryFailed(const std::vector<wqx::WQXSyncData>& items) {
+  Log(kInfo, tag_, ", OnDispatchRetryFailed, size:", items.size());
+  return true;
+}
+void RoomPushReceiver::OnStartSyncServer() { Log(kInfo, kTag, ", OnStartSyncServer"); }
+void RoomPushReceiver::OnEndSyncServer(bool) { Log(kInfo, tag_, ", OnEndSyncServer"); }
+
+}  // namespace tessmar::room

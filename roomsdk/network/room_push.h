@@ -1,0 +1,48 @@
+// The receiver of all pushes of a user's rooms.
+#pragma once
+#include <memory>
+#include <mutex>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "messaging/sync/wqx_sync_service.h"
+#include "roomsdk/network/room_notification.h"
+
+namespace tessmar::room {
+
+/// Takes a delivery apart and hands every message to the listener of its room. Data that can't be read or
+/// that nobody waits for is acknowledged like any other: it wouldn't get better.
+class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
+                               public wqx::WQXSyncPlusPackageDataHandler,
+                               public wqx::WQXSyncPlusBizEventListener {
+ public:
+  using Listener = std::shared_ptr<RoomNotificationListener>;
+
+  explicit RoomPushReceiver(const wqx::WQXUserId& user);
+
+  /// As `RoomExtInterface::SetListener`.
+  bool SetListener(const std::string& room_id, Listener listener, const RoomNotificationListener* mine);
+
+  /// What the log calls this user's receiver.
+  const std::string& tag() const { return tag_; }
+
+  std::string OnGetTag() override;
+  std::vector<std::int32_t> OnSupportTypes() override { return {10001, 70000}; }
+  void OnReceived(const std::vector<wqx::WQXSyncData>& items, const wqx::WQXSyncDataExtend& extend,
+                  const std::shared_ptr<wqx::WQXSyncPlusAck>& ack) override;
+  void OnTooLong2(const wqx::WQXSyncDataExtend& extend,
+                  const std::shared_ptr<wqx::WQXSyncPlusAck>& ack) override;
+  bool OnDispatchRetryFailed(const std::vector<wqx::WQXSyncData>& items) override;
+  void OnStartSyncServer() override;
+  void OnEndSyncServer(bool is_too_long2) override;
+
+ private:
+  void Dispatch(const RoomNotificationModel& message, std::string_view plugin);
+
+  const std::string tag_;
+  std::mutex mutex_;
+  std::unordered_map<std::string, Listener> listeners_;  // by room
+};
+
+}  // namespace tessmar::room

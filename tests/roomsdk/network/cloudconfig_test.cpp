@@ -1,0 +1,89 @@
+// The cloud configuration's calls, and the refresh of the log service's credentials.
+#include "roomsdk/network/cloudconfig.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+
+#include "tests/roomsdk/network/world.h"
+
+using namespace std::chrono_literals;
+using namespace tessmar::cloudconfig;
+using tessmar::wqx::WQXConnectionStatus;
+
+namespace {
+
+TEST(CloudConfig, SendsTheWholeSystemInformation) {
+  World world;
+  world.SwitchToLongLink();
+  const auto config = std::make_shared<CloudconfigRpcInterface>(kUser);
+  config->GetCloudConfig({{"a"}, {}}, nullptr, nullptr);
+  EXPECT_EQ(world.sent,
+            "/r/Adaptor/CloudConfig/getCloudConfig retry dt=p "
+            "82 01 91 a1 61 02 82 01 88 01 00 02 00 03 00 04 c2 05 a0 06 00 07 00 08 a0 "
+            "02 87 01 a0 02 00 03 00 04 00 05 a0 06 00 07 00");
+  config->GetQloxConfig({}, nullptr, nullptr);
+  EXPECT_EQ(world.sent, "/r/Adaptor/CloudConfig/getQloxConfig retry dt=p 80");
+}
+
+struct Notify : CloudconfigNotifyCb {
+  void OnGetQloxConfig(const GetQloxConfigRsp& config) override {
+    Hear("config " + config.qloxConfig.endpoint + " ");
+  }
+  void OnUpdateQloxStsToken(const StsToken& token) override { Hear("token " + token.accessKeyId + " "); }
+  void Hear(const std::string& what) {
+    const std::lock_guard lock(mutex);
+    heard += what;
+    changed.notify_all();
+  }
+  std::string WaitFor(const std::string& end) {
+    std::unique_lock lock(mutex);
+    changed.wait_for(lock, 20s, [&] { return heard.ends_with(end); });
+    return heard;
+  }
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::string heard;
+};
+
+const std::string kUrl = "/r/CloudConfig/getQloxConfig";
+
+TEST(CredentialRefresh, TellsAllOnceAndThenTheRenewedCredentials) {
+  World world;
+  world.service.SetAnswer(kUrl, {R"({"qloxConfig":{"endpoint":"e"},"stsToken":{"accessKeyId":"1"}})"});
+  const auto notify = std::make_shared<Notify>(), next = std::make_shared<Notify>();
+  CloudconfigExtInterface config(kUser, {10ms, 1h});
+  config.SetCloudconfigNotifyCb(notify);
+  config.Initialize();
+  world.Login();
+  EXPECT_EQ(notify->WaitFor("token 1 "), "config e token 1 ");
+
+  world.service.DropConnections();
+  world.service.WaitFor("/reg", 2);  // the second authentication changes nothing
+  config.SetCloudconfigNotifyCb(next);
+  EXPECT_EQ(next->WaitFor("token 1 "), "config e token 1 ");
+  EXPECT_EQ(notify->heard, "config e token 1 ");
+  EXPECT_EQ(world.service.Received(kUrl).size(), 1u);
+}
+
+TEST(CredentialRefresh, GoesOnAfterAFailureUntilItsEnd) {
+  World world;
+  world.service.SetAnswer(kUrl, {"", 500, "1", "not now"});
+  const auto notify = std::make_shared<Notify>();
+  CloudconfigExtInterface config(kUser, {1ms, 20ms});
+  config.SetCloudconfigNotifyCb(notify);
+  config.Initialize();
+  world.Login();
+  world.service.WaitFor(kUrl);
+  world.service.SetAnswer(kUrl, {R"({"stsToken":{"accessKeyId":"1"}})"});
+  EXPECT_TRUE(notify->WaitFor("token 1 token 1 ").starts_with("config  token 1 token 1 "));
+  config.Uninitialize();
+  const auto requests = world.service.Received(kUrl).size();
+  EXPECT_GE(requests, 3u);
+  world.service.DropConnections();
+  world.service.WaitFor("/reg", 2);  // too late to start anything
+  std::this_thread::sleep_for(60ms);
+  EXPECT_EQ(world.service.Received(kUrl).size(), requests);
+}
+
+}  // namespace

@@ -1,0 +1,195 @@
+#include "tests/roomsdk/network/world.h"
+
+#include <gtest/gtest.h>
+
+#include <condition_variable>
+#include <filesystem>
+#include <future>
+
+#include "messaging/engine/wqx_engine.h"
+#include "messaging/loop/log_message.h"
+#include "nolm/base/deployment.h"
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/user_agent.h"
+
+using namespace tessmar::kqv;
+using namespace tessmar::wqx;
+
+namespace {
+
+std::string Hex(const std::string& bytes) {
+  std::string hex;
+  for (const unsigned char byte : bytes) {
+    constexpr char digits[] = "0123456789abcdef";
+    if (!hex.empty()) hex += ' ';
+    (hex += digits[byte >> 4]) += digits[byte & 15];
+  }
+  return hex;
+}
+
+class LongLink : public nolm::ryx::UserAgent {
+ public:
+  explicit LongLink(World& world) : world_(world) {}
+
+ private:
+  using Error = nolm::base::ErrorResult;
+  void SendRequest(const std::shared_ptr<nolm::ryx::Request>& request,
+                   const std::shared_ptr<nolm::ryx::RequestContext>& context) override {
+    std::string sent = request->uri + (context->enable_retry ? " retry" : "");
+    for (const auto& [name, value] : request->headers()) sent += " " + name + "=" + value;
+    world_.Receive(sent + " " + Hex(request->body), [request, context, reply = world_.reply] {
+      const bool failed = reply.starts_with("error ");
+      const auto response = std::make_shared<nolm::ryx::Response>(failed ? 400 : 200);
+      if (!failed) {
+        response->body = reply;
+        return context->OnSuccess(request, response);
+      }
+      nolm::idl::Pack(nolm::idl::ServiceException{reply.substr(6), "expired", "", "", "", ""},
+                      &response->body);
+      context->OnFailure(request, response);
+    });
+  }
+  void SendResponse(const std::shared_ptr<nolm::ryx::Request>&,
+                    const std::shared_ptr<nolm::ryx::Response>&) override {}
+  void SendRequest(const std::shared_ptr<nolm::ryx::FileUploadTask>&, std::function<void()>,
+                   FileProgressFunction, std::function<void(const nolm::ryx::FileUploadResult&)>,
+                   ErrorFunction) override {}
+  void SendRequest(const std::shared_ptr<nolm::ryx::FileDownloadTask>&, std::function<void()>,
+                   FileProgressFunction, std::function<void(const nolm::ryx::FileDownloadResult&)>,
+                   ErrorFunction) override {}
+  void CancelFileTask(const std::string&) override {}
+  bool Subscribe(const std::string&, const std::shared_ptr<nolm::ryx::PushListenerBase>&) override {
+    return true;
+  }
+  void Start(bool) override {}
+  void StartAutoRun() override {}
+  void TriggerAuth() override {}
+  void DisconnectOnce() override {}
+  void SetEnableAutoAuth(bool) override {}
+  bool IsEnableAutoAuth() override { return true; }
+  void SetEnableAutoConnect(bool) override {}
+  bool IsEnableAutoConnect() override { return true; }
+  void Logout(std::function<void()>) override {}
+  void CheckAuth(std::function<void(bool, const Error&)>) override {}
+  void CheckAuthWithExternInfo(const std::shared_ptr<nolm::ryx::SubscribeExternInfo>&) override {}
+  void EnterBackground() override {}
+  void EnterForeground() override {}
+  void DidActiveWakeup() override {}
+  void set_delegate(const std::shared_ptr<nolm::ryx::UserAgentDelegate>&) override {}
+  std::weak_ptr<nolm::ryx::UserAgentDelegate> delegate() override { return {}; }
+  void set_trace_service(const std::shared_ptr<nolm::service::TraceInterface>&) override {}
+  void set_setting_service(const std::shared_ptr<nolm::service::SettingInterface>&) override {}
+  void SetCommitRelatedEventHandle(std::function<void(const std::string&, const std::string&)>) override {}
+  bool AddRoutineFilter(const std::shared_ptr<nolm::ryx::MessageFilter>&) override { return true; }
+  void SetCacheHeader(const std::string&, const std::string&) override {}
+  std::string GetCacheHeaderValueByName(const std::string&) override { return {}; }
+  std::string unique_mark() override { return {}; }
+  std::string did() override { return {}; }
+  void set_did(const std::string&) override {}
+  bool IsRunInCallbackThread() override { return false; }
+
+  World& world_;
+};
+
+// The messaging engine, its manager and its service in one.
+class Messaging : public WQXEngineEx,
+                  public WQXManagerEx,
+                  public XOJRYXService,
+                  public std::enable_shared_from_this<Messaging> {
+ public:
+  explicit Messaging(World& world) : agent_(std::make_shared<LongLink>(world)) {}
+
+ private:
+  std::shared_ptr<WQXManagerEx> GetWQXManagerEx(const WQXUserId& user) override {
+    return user == kUser ? shared_from_this() : nullptr;
+  }
+  std::shared_ptr<XOJRYXService> GetRYXService() override { return shared_from_this(); }
+  std::shared_ptr<nolm::ryx::UserAgent> GetUserAgent() override { return agent_; }
+
+  const std::shared_ptr<nolm::ryx::UserAgent> agent_;
+};
+
+}  // namespace
+
+std::string Bytes(const std::string& hex) {
+  std::string bytes;
+  for (std::size_t i = 0; i < hex.size(); i += 3)
+    bytes += static_cast<char>(std::stoi(hex.substr(i, 2), nullptr, 16));
+  return bytes;
+}
+
+World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
+  zunaloop::SetLogSettings({"", zunaloop::kInfo, [this](int severity, const std::string& line) {
+                              const std::lock_guard lock(mutex_);
+                              log_ += std::to_string(severity) + line.substr(line.find(' '));
+                            }});
+  SetWQXEngine(std::make_shared<Messaging>(*this));
+
+  nolm::base::Deployment deployment;
+  deployment.discovery_host = deployment.link_host = service.host();
+  deployment.discovery_port = deployment.link_port = service.port();
+  deployment.roots = {service.ca()};
+  nolm::base::SetDeployment(deployment);
+  std::string folder = (std::filesystem::temp_directory_path() / "network.XXXXXX").string();
+  data_path_ = mkdtemp(folder.data());
+
+  engine = KQVEngine::CreateKQVEngine(KqvEngineType::kRoom);
+  const auto settings = engine->GetSettingService();
+  settings->SetAppID("app");
+  settings->SetDeviceId("device");
+  settings->SetDataPath(data_path_);
+  settings->SetAuthTokenCallback(
+      [](const std::string&, const std::shared_ptr<WQXAuthTokenGotCallback>& answer, int) {
+        answer->OnSuccess({"token", "refresh"});
+      });
+  for (const auto& module : modules) engine->RegisterModule(module);
+
+  std::promise<void> started, created;
+  engine->Start([&] { started.set_value(); }, nullptr);
+  started.get_future().get();
+  engine->CreateKQVManager(
+      "u1", [&](const auto&) { created.set_value(); }, nullptr);
+  created.get_future().get();
+}
+
+World::~World() {
+  KQVEngine::ReleaseKQVEngine();
+  SetWQXEngine(nullptr);
+  zunaloop::SetLogSettings({});
+  std::filesystem::remove_all(data_path_);
+}
+
+void World::Login() {
+  const auto auth = engine->GetKQVManager("u1")->GetAuthService();
+  auth->Login();
+  while (auth->GetConnectionStatus() != WQXConnectionStatus::CsAuthed)
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+}
+
+void World::SwitchToLongLink() { KQVEngine::ReleaseKQVEngine(); }
+
+std::string World::Log(std::string_view about) {
+  const std::lock_guard lock(mutex_);
+  std::string lines;
+  for (std::size_t begin = 0, end; begin < log_.size(); begin = end) {
+    end = log_.find('\n', begin) + 1;
+    const std::string_view line = std::string_view(log_).substr(begin, end - begin);
+    if (line.find(about) != line.npos) lines += line;
+  }
+  log_.clear();
+  return lines;
+}
+
+void World::Receive(const std::string& request, std::function<void()> deliver) {
+  {
+    const std::lock_guard lock(transport_mutex_);
+    sent = request;
+    if (in_flight) return answer.swap(deliver);
+  }
+  deliver();
+}
+
+void World::Drop() {
+  const std::lock_guard lock(transport_mutex_);
+  answer = nullptr;
+}
