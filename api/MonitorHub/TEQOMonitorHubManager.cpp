@@ -1,0 +1,114 @@
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+
+#include "api/Utilities/TEQOEnvironments.h"
+#include "api/Utilities/log.h"
+#include "nolm/base/text.h"
+#include "platform/system.h"
+
+using tessmar::monitorhub::MonitorhubReportConfig, tessmar::monitorhub::MonitorhubStsTokenModel;
+
+namespace {
+
+MonitorhubStsTokenModel TokenModel(const tessmar::cloudconfig::StsToken& token) {
+  return {token.accessKeyId, token.accessKeySecret, token.securityToken, token.expireTime};
+}
+
+std::string ValueOf(const TEQOMonitorHubManager::Info& info, const char* key) {
+  const auto found = info.find(key);
+  return found == info.end() ? std::string() : found->second;
+}
+
+}  // namespace
+
+std::shared_ptr<TEQOMonitorHubManager> TEQOMonitorHubManager::sharedInstance() {
+  static const auto& manager = *new auto(
+      std::make_shared<TEQOMonitorHubManager>(tessmar::monitorhub::MonitorhubModule::GetMonitorhubModule()));
+  return manager;
+}
+
+TEQOMonitorHubManager::TEQOMonitorHubManager(std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module)
+    : module_(std::move(module)) {}
+
+void TEQOMonitorHubManager::startMonitoring() {
+  taskQueue_.Post([this] {
+    TEQOLogInfo("TEQOMonitorHubManager::startMonitoring");
+    module_->InitMonitorhubModule();
+    module_->SetHeartbeatCallback(weak_from_this().lock());
+    const platform::SystemInfo system = platform::CurrentSystemInfo();
+    const auto info = module_->GetAppInfo();
+    info->SetOsName("ios");  // the log service knows this SDK by no other name
+    info->SetOsVersion(system.os_version);
+    info->SetDeviceId(configModel_->deviceID());
+    info->SetDeviceType("ios");
+    info->SetDeviceName(system.machine);
+    info->SetAppName(system.app_name);
+    info->SetAppVersion(system.app_version);
+    info->SetAppId(configModel_->appID());
+    info->SetPaasSdkVersion(TEQOEnvironments::shareInstance().appVersion());
+    info->SetRoomId(configModel_->roomID());
+    info->SetUid(configModel_->userID());
+    info->SetBizId(configModel_->bizID());
+    info->SetBizType(configModel_->bizType().value_or("basic_sdk"));
+  });
+}
+
+void TEQOMonitorHubManager::stopMonitoring() {
+  taskQueue_.Post([this] {
+    TEQOLogInfo("TEQOMonitorHubManager::stopMonitoring");
+    module_->UninitMonitorhubModule();
+  });
+}
+
+void TEQOMonitorHubManager::reportEvent(std::int32_t event, Info info) {
+  taskQueue_.Post([this, event, info = std::move(info)] {
+    TEQOLogInfo("TEQOMonitorHubManager::reportEvent(%d)", event);
+    module_->ReportNormalEvent(tessmar::monitorhub::MonitorhubEvent(event), info,
+                               nolm::base::ToInt<std::int64_t>(ValueOf(info, "error_code")),
+                               ValueOf(info, "error_msg"));
+  });
+}
+
+void TEQOMonitorHubManager::OnGetQloxConfig(const tessmar::cloudconfig::GetQloxConfigRsp& config) {
+  MonitorhubReportConfig report;
+  report.reportMode = config.reportMode == tessmar::cloudconfig::QloxReportMode::Webtracking ? 1 : 2;
+  report.qloxConfig = {config.qloxConfig.endpoint, config.qloxConfig.project, config.qloxConfig.logStore,
+                       TokenModel(config.stsToken)};
+  report.heartbeatIntervalS = config.heartbeatInterval;
+  taskQueue_.Post([this, report = std::move(report)] { module_->SetConfig(report); });
+}
+
+void TEQOMonitorHubManager::OnUpdateQloxStsToken(const tessmar::cloudconfig::StsToken& token) {
+  taskQueue_.Post([this, token = TokenModel(token)] { module_->UpdateStsToken(token); });
+}
+
+TEQOMonitorHubManager::Info TEQOMonitorHubManager::OnHeartbeatProcess() {
+  const auto text = [](auto number) { return std::to_string(number); };
+  TEQOMonitorHubVideoPlayerModel& player = *videoPlayerModel_;
+  if (player.status() == 1) {
+    Info sample{{"status", "live_play"},
+                {"content_id", player.contentID().value_or("null")},
+                {"live_url", player.url()},
+                {"proto_type", player.protocol()},
+                {"remote_video_width", text(player.videoWidth())},
+                {"remote_video_height", text(player.videoHeight())},
+                {"remote_video_render_frames", text(player.renderedVideoFrameCount())}};
+    if (const auto type = player.playType()) sample["play_type"] = *type;
+    return sample;
+  }
+  const auto pusher = livePusherModel();
+  if (pusher && pusher->status() == 1) return {{"status", "live_push"}};
+  const TEQOMonitorHubRTCModel& rtc = *rtcModel_;
+  if (rtc.status() != 1) return {{"status", "not_start"}};
+  const Info camera = rtc.cameraVideoStreamStatistics(), screen = rtc.screenVideoStreamStatistics();
+  return {{"status", rtc.isHost() ? "rtc_host" : "rtc_participant"},
+          {"content_id", rtc.contentID().value_or("null")},
+          {"camera_width", text(rtc.cameraImageWidth())},
+          {"camera_height", text(rtc.cameraImageHeight())},
+          {"camera_sent_bitrate", ValueOf(camera, "sent_bitrate")},
+          {"camera_sent_fps", ValueOf(camera, "sent_fps")},
+          {"camera_encode_fps", ValueOf(camera, "encode_fps")},
+          {"screen_sent_bitrate", ValueOf(screen, "sent_bitrate")},
+          {"screen_sent_fps", ValueOf(screen, "sent_fps")},
+          {"screen_encode_fps", ValueOf(screen, "encode_fps")},
+          {"audio_sent_bitrate", ValueOf(rtc.audioStreamStatistics(), "actual_send_bitrate")}};
+}

@@ -1,0 +1,197 @@
+#include "roomsdk/monitorhub/transport_qlox_putwebtracking.h"
+
+#include <lz4.h>
+#include <rapidjson/stringbuffer.h>
+#include <rapidjson/writer.h>
+
+#include <algorithm>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/read_until.hpp>
+#include <boost/asio/redirect_error.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/tcp_stream.hpp>
+#include <cctype>
+#include <optional>
+#include <utility>
+
+#include "messaging/loop/log_message.h"
+#include "nolm/base/lookup.h"
+#include "nolm/base/text.h"
+
+namespace asio = boost::asio;
+using nolm::base::Concat;
+using std::chrono::milliseconds;
+
+namespace monitorhub {
+namespace {
+
+constexpr std::size_t kMaxHead = 64 << 10;
+constexpr milliseconds kDrainPause{50};
+
+using Json = rapidjson::Writer<rapidjson::StringBuffer>;
+
+void Write(Json* json, std::string_view key, std::string_view value) {
+  json->Key(key.data(), static_cast<rapidjson::SizeType>(key.size()));
+  json->String(value.data(), static_cast<rapidjson::SizeType>(value.size()));
+}
+
+// "HTTP/1.1 200 OK"
+bool IsAnswer(std::string_view head) {
+  head = head.substr(0, head.find('\n'));
+  const auto first = head.find(' ');
+  const auto second = head.find(' ', first + 1);
+  return head.starts_with("HTTP") && first != head.npos && second != head.npos &&
+         std::isdigit(static_cast<unsigned char>(head[first + 1]));
+}
+
+std::string MakeRequest(const TransportParam& param, const std::string& body) {
+  std::string compressed(LZ4_compressBound(static_cast<int>(body.size())), '\0');
+  compressed.resize(LZ4_compress_default(body.data(), compressed.data(), static_cast<int>(body.size()),
+                                         static_cast<int>(compressed.size())));
+  const std::string host = Concat(param.project, ".", param.endpoint);
+  return Concat("POST http://", host, "/logstores/", param.logStore, "/track HTTP/1.1\r\nHost: ", host,
+                "\r\nAccept: */*\r\nx-log-apiversion: 0.6.0\r\nx-log-bodyrawsize: ", body.size(),
+                "\r\nx-log-compresstype: lz4\r\nContent-Length:", compressed.size(),
+                "\r\nConnection: close\r\n\r\n", compressed);
+}
+
+}  // namespace
+
+// One coroutine on a thread of its own does all the sending.
+class TransportQLOXPutWebtracking::Sender {
+ public:
+  Sender(std::uint16_t port, milliseconds burst_interval) : port_(port), burst_interval_(burst_interval) {
+    asio::co_spawn(io_, Run(), [](std::exception_ptr thrown) {
+      if (thrown) zunaloop::Log(zunaloop::kError, "[monitorhub] web tracking has ended");
+    });
+    thread_ = std::thread([this] { io_.run(); });
+  }
+
+  ~Sender() {
+    {
+      std::unique_lock lock(mutex_);
+      if (param_ && param_->drainTimeoutMs > 0 && !records_.empty()) {
+        draining_ = true;
+        wake_.Notify();
+        delivered_.wait_for(lock, milliseconds(param_->drainTimeoutMs), [this] { return records_.empty(); });
+      }
+    }
+    io_.stop();
+    thread_.join();
+  }
+
+  void SetParam(const TransportParam& param) {
+    const std::lock_guard lock(mutex_);
+    param_ = param;
+    wake_.Notify();
+  }
+
+  void Push(std::string record) {
+    const std::lock_guard lock(mutex_);
+    records_.push_back(std::move(record));
+  }
+
+ private:
+  enum class Attempt { kUnreached, kFailed, kAnswered };
+
+  asio::awaitable<void> Run() {
+    bool alone = false;  // whether the oldest record travels alone
+    for (;;) {
+      std::unique_lock lock(mutex_);
+      if (!param_ || records_.empty()) {
+        lock.unlock();
+        co_await wake_.Wait(burst_interval_);
+        continue;
+      }
+      const TransportParam param = *param_;
+      std::size_t count = 0;
+      const std::string request = MakeRequest(param, MakeBody(alone ? 0 : param.maxBatchBytes, &count));
+      lock.unlock();
+
+      const auto start = std::chrono::steady_clock::now();
+      const Attempt attempt = co_await Deliver(param, request);
+      lock.lock();
+      if (attempt == Attempt::kAnswered) {
+        records_.erase(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(count));
+        delivered_.notify_all();
+        alone = false;
+        continue;
+      }
+      if (attempt == Attempt::kFailed) alone = true;
+      const auto pause = draining_ ? kDrainPause : milliseconds(param.retryIntervalMs);
+      lock.unlock();
+      const auto passed = draining_ ? milliseconds(0) : std::chrono::steady_clock::now() - start;
+      co_await wake_.Wait(pause - passed);
+    }
+  }
+
+  // The oldest record, and more until the limit is crossed. Under the lock.
+  std::string MakeBody(std::int32_t limit, std::size_t* count) const {
+    std::string body = R"({"__logs__": [)";
+    const std::size_t start = body.size();
+    do {
+      if (*count > 0) body += ',';
+      body += records_[*count];
+    } while (++*count < records_.size() &&
+             body.size() - start <= static_cast<std::size_t>(std::max(limit, 0)));
+    return body += "]}";
+  }
+
+  asio::awaitable<Attempt> Deliver(const TransportParam& param, const std::string& request) {
+    const auto connect_until = std::chrono::steady_clock::now() + milliseconds(param.connectTimeoutMs);
+    const auto endpoints =
+        co_await nolm::base::LookUp(param.endpoint, port_, milliseconds(param.connectTimeoutMs));
+    if (endpoints.empty()) co_return Attempt::kUnreached;
+
+    boost::beast::tcp_stream stream(io_);
+    boost::system::error_code error;
+    auto redirected = asio::redirect_error(asio::use_awaitable, error);
+    stream.expires_at(connect_until);
+    co_await stream.async_connect(endpoints, redirected);
+    if (error) co_return Attempt::kUnreached;
+    stream.socket().set_option(asio::ip::tcp::no_delay(true), error);
+
+    stream.expires_after(milliseconds(param.sendTimeoutMs));
+    co_await asio::async_write(stream, asio::buffer(request), redirected);
+    if (error) co_return Attempt::kFailed;
+    std::string head;
+    co_await asio::async_read_until(stream, asio::dynamic_buffer(head, kMaxHead), "\r\n\r\n", redirected);
+    co_return !error && IsAnswer(head) ? Attempt::kAnswered : Attempt::kFailed;
+  }
+
+  const std::uint16_t port_;
+  const milliseconds burst_interval_;
+
+  std::mutex mutex_;
+  std::optional<TransportParam> param_;
+  std::deque<std::string> records_;  // oldest first
+  std::condition_variable delivered_;
+  bool draining_ = false;
+
+  const nolm::base::Event wake_;
+  asio::io_context io_{1};
+  std::thread thread_;
+};
+
+TransportQLOXPutWebtracking::TransportQLOXPutWebtracking(Clock clock, std::uint16_t port,
+                                                         milliseconds burst_interval)
+    : Transport(std::move(clock)), sender_(std::make_unique<Sender>(port, burst_interval)) {}
+
+TransportQLOXPutWebtracking::~TransportQLOXPutWebtracking() = default;
+
+void TransportQLOXPutWebtracking::SetParam(const TransportParam& param) { sender_->SetParam(param); }
+
+void TransportQLOXPutWebtracking::SendReportData(SteadyTime time, const std::string& metric,
+                                                 const Fields& fields) {
+  rapidjson::StringBuffer text;
+  Json json(text);
+  json.StartObject();
+  for (const auto& [key, value] : fields) Write(&json, key, value);
+  Write(&json, "_its", UnixTime(time));
+  Write(&json, "_metric_name", metric);
+  json.EndObject();
+  sender_->Push({text.GetString(), text.GetSize()});
+}
+
+}  // namespace monitorhub

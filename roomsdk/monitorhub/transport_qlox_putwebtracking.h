@@ -1,0 +1,27 @@
+// Telemetry by web tracking: batches of records as compressed JSON, without credentials.
+#pragma once
+#include <chrono>
+#include <cstdint>
+#include <memory>
+
+#include "roomsdk/monitorhub/monitor_hub.h"
+
+namespace monitorhub {
+
+/// Records wait until there is a destination and until they have been delivered; any answer of the service
+/// counts as delivery. After a failed delivery the oldest record travels alone.
+class TransportQLOXPutWebtracking final : public Transport {
+ public:
+  explicit TransportQLOXPutWebtracking(Clock clock, std::uint16_t port = 80,
+                                       std::chrono::milliseconds burst_interval = std::chrono::seconds(2));
+  ~TransportQLOXPutWebtracking() override;
+
+  void SetParam(const TransportParam& param) override;
+  void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) override;
+
+ private:
+  class Sender;
+  const std::unique_ptr<Sender> sender_;
+};
+
+}  // namespace monitorhub

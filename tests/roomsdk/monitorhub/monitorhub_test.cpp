@@ -1,0 +1,298 @@
+// Telemetry as a whole, from the module to a log service on loopback.
+#include <gtest/gtest.h>
+#include <rapidjson/document.h>
+
+#include <atomic>
+
+#include "roomsdk/monitorhub/monitor_hub.h"
+#include "roomsdk/monitorhub/monitorhub_module.h"
+#include "roomsdk/monitorhub/transport_qlox_putwebtracking.h"
+#include "tests/roomsdk/monitorhub/http_server.h"
+
+using namespace tessmar::monitorhub;
+using namespace std::chrono_literals;
+using monitorhub::MonitorHubManager;
+
+namespace {
+
+constexpr MonitorhubEvent kLogin{437};
+
+MonitorhubReportConfig Config(const HttpServer& server, const std::string& id = "idA") {
+  return {2, {"http://" + server.address(), "p", "ls", {id, "sk", "tk", 0}}, 5};
+}
+
+struct Sampler : MonitorhubHeartbeatCallback {
+  explicit Sampler(std::function<Fields()> function) : sample(std::move(function)) {}
+  Fields OnHeartbeatProcess() override { return sample(); }
+  std::function<Fields()> sample;
+};
+
+TEST(Telemetry, NewCredentialsReachTheTransportAfterARestart) {
+  HttpServer server;
+  {
+    MonitorhubModule module;
+    module.SetConfig(Config(server));
+    module.InitMonitorhubModule();
+    module.UninitMonitorhubModule();
+    module.InitMonitorhubModule();
+    module.UpdateStsToken({"idB", "sk", "tk", 0});
+    module.ReportNormalEvent(kLogin, {}, 0, "");
+  }
+  const auto requests = server.Wait(1);
+  ASSERT_EQ(requests.size(), 1u);
+  EXPECT_TRUE(requests[0].headers.at("authorization").starts_with("LOG idB:"));
+}
+
+TEST(Telemetry, RecordsWaitForACompleteConfiguration) {
+  HttpServer server;
+  std::int64_t synced = 1800000000000;
+  {
+    MonitorhubModule module;
+    module.SetSyncUnixtimeNow(synced);
+    module.ReportNormalEvent(kLogin, {{"n", "too early"}}, 0, "");
+    module.InitMonitorhubModule();
+    module.GetAppInfo()->SetAppId("app");
+    for (int i = 0; i <= 2000; ++i)
+      module.ReportNormalEvent(kLogin, {{"n", std::to_string(i)}, {"appid", "x"}, {"", "no key"}}, -1, "oh");
+    module.ReportNormalEvent(MonitorhubEvent(128), {}, 0, "");  // there is none
+    module.SetConfig({2, {}, 5});
+    module.SetConfig({2, {server.address(), "p\r\nX: 1", "ls", {"ak", "sk", "", 0}}, 5});
+    module.SetConfig(Config(server));
+  }
+  std::vector<Log> logs;
+  for (const auto& request : server.Wait(1))
+    for (Log& log : LogGroupReader::Logs(request.body)) logs.push_back(std::move(log));
+  ASSERT_EQ(logs.size(), 2000u);
+  for (int i = 0; i < 2000; ++i) EXPECT_EQ(logs[i].fields["n"], std::to_string(i + 1));
+
+  Fields fields = logs[0].fields;
+  const std::int64_t its = std::stoll(fields["_its"]);
+  EXPECT_GE(its, synced);
+  EXPECT_LT(its, synced + 60000);
+  fields.erase("_its");
+  EXPECT_EQ(fields, (Fields{{"n", "1"},
+                            {"_metric_name", "paassdk.room.act"},
+                            {"_event_name", "login"},
+                            {"_error_code", "-1"},
+                            {"_error_msg", "oh"},
+                            {"_trace_id", ""},
+                            {"_trace_type", ""},
+                            {"_procedure_name", ""},
+                            {"appid", "app"},
+                            {"app_name", ""},
+                            {"app_ver", ""},
+                            {"uid", ""},
+                            {"device_id", ""},
+                            {"device_type", ""},
+                            {"device_name", ""},
+                            {"os_name", ""},
+                            {"os_ver", ""},
+                            {"paassdk_ver", ""},
+                            {"room_id", ""},
+                            {"biz_id", ""},
+                            {"biz_type", ""},
+                            {"net_type", ""}}));
+}
+
+TEST(Telemetry, TracesBelongToTheirProcedure) {
+  HttpServer server;
+  {
+    MonitorhubModule module;
+    module.InitMonitorhubModule();
+    module.SetConfig(Config(server));
+    const auto trace = [&](int procedure, int event) {
+      module.ReportTraceEvent(MonitorhubTraceType(3), "id", MonitorhubProcedure(procedure),
+                              MonitorhubEvent(event), {}, 0, "");
+    };
+    trace(100, 437);  // another metric's event
+    trace(7, 94);     // no such procedure
+    trace(100, 94);
+    trace(100, 0);
+  }
+  const auto logs = LogGroupReader::Logs(server.Wait(1).at(0).body);
+  ASSERT_EQ(logs.size(), 2u);
+  EXPECT_EQ(logs[0].fields.at("_event_name"), "start_class");
+  EXPECT_EQ(logs[1].fields.at("_event_name"), "");
+  EXPECT_EQ(logs[1].fields.at("_procedure_name"), "test_proc");
+  EXPECT_EQ(logs[1].fields.at("_trace_type"), "3");
+}
+
+TEST(Telemetry, HeartbeatJoinsSamples) {
+  HttpServer server;
+  std::atomic<int> samples = 0;
+  {
+    MonitorhubModule module(5ms);
+    module.GetAppInfo()->SetBizType("standard_live");
+    module.SetConfig(Config(server));
+    module.SetHeartbeatCallback(std::make_shared<Sampler>([&]() -> Fields {
+      ++samples;
+      return {{"status", "live_play"}, {"remote_video_render_frames", "30"}, {"app_cpu", "7"}};
+    }));
+    module.InitMonitorhubModule();
+    while (samples < 11) std::this_thread::sleep_for(1ms);
+    module.UninitMonitorhubModule();
+    const int after = samples;
+    std::this_thread::sleep_for(30ms);
+    EXPECT_EQ(samples, after);
+  }
+  const auto logs = LogGroupReader::Logs(server.Wait(1).at(0).body);
+  ASSERT_GE(logs.size(), 2u);
+  for (const Log& log : logs) {
+    EXPECT_EQ(log.fields.at("_metric_name"), "live.audience.heart");
+    EXPECT_EQ(log.fields.at("remote_video_render_frames"), "[30,30,30,30,30]");
+    EXPECT_EQ(log.fields.at("remote_video_render_frames_avg"), "30");
+    EXPECT_EQ(log.fields.at("app_cpu"), "[7,7,7,7,7]");
+    EXPECT_EQ(log.fields.at("duration"), "5000");
+    EXPECT_FALSE(log.fields.contains("system_cpu"));
+    EXPECT_FALSE(log.fields.contains("_event_name"));
+  }
+}
+
+// Which metric, and the series of measurements, depend on what the samples say.
+TEST(Heartbeat, FollowsTheStatus) {
+  Heartbeat heartbeat;
+  heartbeat.Restart(2);
+  EXPECT_FALSE(heartbeat.Add({{"status", "rtc_host"}, {"camera_sent_fps", "9"}}, "standard_class"));
+  auto record =
+      heartbeat.Add({{"status", "rtc_host"}, {"camera_sent_fps", "x"}, {"app_cpu", "1"}}, "standard_class");
+  ASSERT_TRUE(record);
+  EXPECT_EQ(heartbeat.metric(), "class.teacher.heart");
+  EXPECT_EQ(
+      *record,
+      (Heartbeat::Fields{
+          {"status", "rtc_host"}, {"camera_sent_fps", "[9,x]"}, {"app_cpu", "[0,1]"}, {"duration", "2000"}}));
+
+  EXPECT_FALSE(heartbeat.Add({{"app_cpu", "5"}}, "standard_class"));
+  EXPECT_FALSE(heartbeat.Add({{"app_cpu", "6"}}, "standard_class"));  // due, but without a status
+  record = heartbeat.Add({{"status", "not_start"}, {"app_cpu", "7"}, {"remote_video_render_frames", "1"}},
+                         "standard_class");
+  ASSERT_TRUE(record);
+  EXPECT_EQ(heartbeat.metric(), "class.teacher.heart");
+  EXPECT_EQ(record->at("app_cpu"), "[5,6,7]");
+  EXPECT_EQ(record->at("remote_video_render_frames"), "[]");
+  EXPECT_EQ(record->at("remote_video_render_frames_avg"), "");
+
+  heartbeat.Add({{"status", "live_play"}, {"remote_video_render_frames", "12abc"}}, "basic_sdk");
+  record = heartbeat.Add({{"status", "live_play"}, {"remote_video_render_frames", "abc"}}, "basic_sdk");
+  EXPECT_EQ(heartbeat.metric(), "basic.sdk.heart");
+  EXPECT_EQ(record->at("remote_video_render_frames_avg"), "6");
+}
+
+TEST(Telemetry, HeartbeatsReportWhileOthersRestartIt) {
+  for (int round = 0; round < 20; ++round) {
+    MonitorhubModule module(1ms);
+    std::atomic<int> samples = 0;
+    module.SetHeartbeatCallback(std::make_shared<Sampler>([&]() -> Fields {
+      module.ReportNormalEvent(kLogin, {}, 0, "");
+      ++samples;
+      return {{"status", "not_start"}};
+    }));
+    module.InitMonitorhubModule();
+    std::thread restarts([&] {
+      for (int i = 0; i < 20; ++i) module.InitMonitorhubModule();
+    });
+    while (samples == 0) std::this_thread::yield();
+    restarts.join();
+  }
+}
+
+TEST(MonitorHubManager, HeartbeatsLookHubsUpWhileItStops) {
+  for (int round = 0; round < 50; ++round) {
+    MonitorHubManager::Init(1ms);
+    const auto hub = std::make_shared<monitorhub::MonitorHub>();
+    std::atomic<bool> runs = false;
+    hub->SetHeartbeatProcessCallback([&] {
+      runs = true;
+      for (int i = 0; i < 100; ++i) {
+        const auto found = MonitorHubManager::GetMonitorHub("hub");
+        EXPECT_TRUE(found == hub || !found);
+      }
+    });
+    EXPECT_TRUE(hub->InitMonitorHub("hub"));
+    EXPECT_FALSE(std::make_shared<monitorhub::MonitorHub>()->InitMonitorHub("hub"));
+    while (!runs) std::this_thread::yield();
+    MonitorHubManager::Uninit();
+    hub->ReportDataToRemote("m", {});  // its manager has gone
+  }
+}
+
+// ---- web tracking
+
+struct WebTracking {
+  explicit WebTracking(const HttpServer& server) : transport([] { return 5000; }, server.port(), 20ms) {
+    param.type = monitorhub::TransportParam::kWebTracking;
+    param.endpoint = "127.0.0.1";
+    param.project = "p";
+    param.logStore = "ls";
+    param.retryIntervalMs = 20;
+    param.drainTimeoutMs = 20000;
+  }
+  void Send(const Fields& fields) { transport.SendReportData(std::chrono::steady_clock::now(), "m", fields); }
+
+  monitorhub::TransportParam param;
+  monitorhub::TransportQLOXPutWebtracking transport;
+};
+
+std::size_t Count(const HttpServer::Request& request) {
+  rapidjson::Document body;
+  body.Parse(request.body.data(), request.body.size());
+  return body.HasParseError() ? 0 : body["__logs__"].Size();
+}
+
+TEST(WebTracking, SendsBatches) {
+  HttpServer server;
+  {
+    WebTracking tracking(server);
+    for (int i = 0; i < 3; ++i) tracking.Send({{"k", std::string(60000, 'x')}});
+    tracking.transport.SetParam(tracking.param);
+    server.Wait(2);
+    tracking.Send({{"q", "a \"quoted\" \\ \n text \xc3\xa4"}});  // delivered at the end
+  }
+  const auto requests = server.Wait(3);
+  ASSERT_EQ(requests.size(), 3u);
+  EXPECT_EQ(Count(requests[0]), 2u);
+  EXPECT_EQ(Count(requests[1]), 1u);
+  EXPECT_EQ(requests[2].body, R"({"__logs__": [{"q":"a \"quoted\" \\ \n text )"
+                              "\xc3\xa4"
+                              R"(","_its":"5000","_metric_name":"m"}]})");
+  EXPECT_EQ(requests[2].line, "POST http://p.127.0.0.1/logstores/ls/track HTTP/1.1");
+  EXPECT_EQ(requests[2].headers.at("host"), "p.127.0.0.1");
+}
+
+TEST(WebTracking, AfterAFailureTheOldestGoesAlone) {
+  const std::string answers[] = {"", "HTTP/1.1 500\r\n\r\n", "HTTP/1.1 500 No\r\n\r\n",
+                                 "HTTP/1.1 200 OK\r\n" + std::string(100000, 'x'), HttpServer::kOk};
+  std::atomic<int> next = 0;
+  HttpServer server([&](const auto&) { return answers[std::min(next++, 4)]; });
+  WebTracking tracking(server);
+  for (int i = 0; i < 3; ++i) tracking.Send({{"n", std::to_string(i)}});
+  tracking.transport.SetParam(tracking.param);
+  const auto requests = server.Wait(6);
+  ASSERT_EQ(requests.size(), 6u);
+  const std::size_t expected[] = {3, 1, 1,
+                                  2, 1, 1};  // closed, unreadable, delivered, endless, delivered, delivered
+  for (int i = 0; i < 6; ++i) EXPECT_EQ(Count(requests[i]), expected[i]) << i;
+}
+
+TEST(Variable, ConvertsAndCopies) {
+  using monitorhub::Variable;
+  EXPECT_EQ(Variable("12abc").To<int>(), 12);
+  EXPECT_EQ(Variable("abc").To<double>(), 0);
+  EXPECT_EQ(Variable(-2.9).To<int>(), -2);
+  EXPECT_EQ(Variable(1e300).To<int>(), 2147483647);
+  EXPECT_EQ(Variable(1.5f).ToString(), "1.500000");
+  EXPECT_EQ(Variable().ToString(), "");
+
+  Variable list(5);
+  list.Resize(3);
+  list = 7;
+  Variable copy = list;
+  copy[0] = 8;
+  copy[1] = "x";
+  EXPECT_EQ(list.GetSize(), 3u);
+  EXPECT_EQ(list.To<int>(), 7);
+  EXPECT_EQ(list[1].ToString(), "");
+  EXPECT_EQ(copy.To<int>(), 8);
+}
+
+}  // namespace
