@@ -200,7 +200,11 @@ double Median(std::vector<double> values) {
   return values[values.size() / 2];
 }
 
+std::string g_filter;  // part of the names of the lines to measure
+bool IsWanted(std::string_view name) { return name.find(g_filter) != name.npos; }
+
 void Compare(const char* name, double wanted, Loop& loop, Link& link, int requests, int in_flight) {
+  if (!IsWanted(name)) return;
   std::vector<double> loop_speed, loop_cpu, link_speed, link_cpu, ratio;
   for (int round = 0; round < 15; ++round) {
     const Cost a = Measure(loop, requests, in_flight), b = Measure(link, requests, in_flight);
@@ -210,7 +214,7 @@ void Compare(const char* name, double wanted, Loop& loop, Link& link, int reques
     link_cpu.push_back(b.cpu);
     ratio.push_back(b.per_second / a.per_second);
   }
-  std::printf("%-38s %9.0f/s %6.2f us %9.0f/s %6.2f us   %.2f  (%.1f)\n", name, Median(loop_speed),
+  std::printf("%-48s %9.0f/s %6.2f us %9.0f/s %6.2f us   %.2f  (%.1f)\n", name, Median(loop_speed),
               Median(loop_cpu), Median(link_speed), Median(link_cpu), Median(ratio), wanted);
 }
 
@@ -235,15 +239,19 @@ double Memory(const Server& server) {
 
 }  // namespace
 
-int main() {
+int main(int count, char** arguments) {
+  if (count > 1)
+    g_filter = std::string_view(arguments[1]).substr(std::string_view(arguments[1]).find('=') + 1);
   Server servers[2];
   StartServers(servers);
-  const double loop_memory = Memory<Loop>(servers[0]), link_memory = Memory<Link>(servers[0]);
-  std::printf("%-38s %12s %9s %12s %9s   ratio, at least\n", "", "loop", "CPU", "link", "CPU");
+  std::printf("%-48s %12s %9s %12s %9s   ratio, at least\n", "", "loop", "CPU", "link", "CPU");
+  if (const char* const name = "room link: memory of an idle one"; IsWanted(name)) {
+    const double link = Memory<Link>(servers[0]), loop = Memory<Loop>(servers[0]);
+    std::printf("%-48s %9.0f KB %22.0f KB             (under 150 KB)\n", name, loop, link);
+  }
   Loop loop(servers[0], "loop"), loop_each(servers[1], "loop");
   Link link(servers[0], "link"), link_each(servers[1], "link");
-  Compare("requests one at a time", 0.5, loop, link, 3000, 1);
-  Compare("64 in flight", 0.6, loop, link, 64000, 64);
-  Compare("64 in flight, a record for each reply", 0.9, loop_each, link_each, 19200, 64);
-  std::printf("%-38s %9.0f KB %22.0f KB\n", "memory of an idle one", loop_memory, link_memory);
+  Compare("room link: requests one at a time", 0.5, loop, link, 3000, 1);
+  Compare("room link: 64 in flight", 0.6, loop, link, 64000, 64);
+  Compare("room link: 64 in flight, a record for each reply", 0.9, loop_each, link_each, 19200, 64);
 }

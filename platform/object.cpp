@@ -22,8 +22,8 @@ namespace {
 class FunctionObject : public Object {
  public:
   explicit FunctionObject(std::map<std::string, Function> functions) : functions_(std::move(functions)) {
-    for (const auto& [name, function] : functions_) {
-      operations_[name] = [&function](Object&, const List& arguments) { return function(arguments); };
+    for (const auto& entry : functions_) {
+      operations_[entry.first] = [&entry](Object&, const List& arguments) { return entry.second(arguments); };
     }
   }
 

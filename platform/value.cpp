@@ -9,6 +9,8 @@
 
 namespace platform {
 
+Dict::Dict(std::initializer_list<Entry> entries) : Dict(std::vector<Entry>(entries)) {}
+
 Dict::Dict(std::vector<Entry> entries) : entries_(std::move(entries)) {
   // A text from outside may have very many keys, so they aren't compared one by one.
   std::unordered_set<std::string_view> seen;
@@ -30,6 +32,8 @@ void Dict::Set(std::string_view key, Value value) {
 void Dict::Remove(std::string_view key) {
   std::erase_if(entries_, [&](const Entry& entry) { return entry.first == key; });
 }
+
+std::size_t Dict::size() const { return entries_.size(); }
 
 const Value* Dict::Find(std::string_view key) const {
   const auto at = std::ranges::find(entries_, key, &Entry::first);

@@ -30,7 +30,7 @@ class Dict {
   using Entry = std::pair<std::string, Value>;
 
   Dict() = default;
-  Dict(std::initializer_list<Entry> entries) : Dict(std::vector<Entry>(entries)) {}
+  Dict(std::initializer_list<Entry> entries);
   explicit Dict(std::vector<Entry> entries);  // of equal keys the last one counts
 
   void Set(std::string_view key, Value value);
@@ -38,8 +38,8 @@ class Dict {
   const Value* Find(std::string_view key) const;        // null when there is none
   const Value& operator[](std::string_view key) const;  // nothing when there is none
 
-  std::size_t size() const { return entries_.size(); }
-  bool empty() const { return entries_.empty(); }
+  std::size_t size() const;
+  bool empty() const { return size() == 0; }
   auto begin() const { return entries_.begin(); }
   auto end() const { return entries_.end(); }
 

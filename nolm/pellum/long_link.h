@@ -1,0 +1,76 @@
+// The link under one connection: it connects to the fastest of several addresses, speaks TLS, and tells how
+// and why it ended.
+#pragma once
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "nolm/pellum/connect.h"
+#include "nolm/pellum/profile.h"
+#include "nolm/pellum/proxy.h"
+#include "nolm/pellum/tls_node.h"
+
+namespace pellum::link {
+
+/// How far the TLS session of a run is.
+enum class link_state : std::int32_t { state_broken = 0, state_handshaking = 3, state_established = 4 };
+const char* GetTlsStatusDescript(link_state state);
+
+struct LinkOptions {
+  comm::ConnectPace connect;
+  comm::ProxyInfo_t proxy;                        // what every run goes through, if there is one
+  std::chrono::milliseconds handshake{15000};     // from the connect until TLS is established
+  std::chrono::milliseconds idle{24 * 3600'000};  // without anything sent
+};
+
+/// Whom a link asks and tells. All are called on the link's worker, none with a lock held. They may call the
+/// link, and may drop the last reference to it.
+struct LinkCallbacks {
+  /// The addresses for a run. It gives up when the breaker is broken.
+  std::function<std::vector<IPPortItem>(const comm::SocketBreaker& breaker)> func_get_ip_items;
+  /// What the peer sent, as it came: it may hold half a frame, or several.
+  std::function<void(std::string_view bytes)> func_on_response;
+  /// An address that failed, or the end of a run that its owner didn't end.
+  std::function<void(ErrCmdType type, int code, const IPPortItem& item)> func_network_report;
+  /// A run goes from connecting to connected to disconnected, or from connecting to failed. The last tells
+  /// why.
+  std::function<void(TLinkStatus status, const ConnectProfile& profile)> signal_link_status;
+  /// The connection can be used once this is established.
+  std::function<void(link_state state, std::uint64_t channel_id)> func_tls_state;
+};
+
+/// From any thread. A run connects once and ends with its connection; the next one takes a new call.
+class LongLink {
+ public:
+  LongLink(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions options = {});
+  /// Ends the run.
+  ~LongLink();
+
+  /// Starts a run unless there is one.
+  void MakeSureConnected();
+
+  /// Ends the run, and waits for its last callback unless it is called from one.
+  void Disconnect();
+
+  /// Queues the bytes. False, and nothing queued, while there is no connection.
+  bool Send(std::string_view bytes);
+
+  TLinkStatus ConnectStatus() const;
+  ConnectProfile Profile() const;    // of the current or last run
+  std::uint64_t channel_id() const;  // its channel; a link has one before its first run too
+
+ private:
+  class Worker;
+
+  const std::shared_ptr<Worker> worker_;  // shared with the thread, which may outlive the link
+  std::mutex mutex_;                      // guards the thread
+  std::thread thread_;
+};
+
+}  // namespace pellum::link

@@ -1,0 +1,27 @@
+#include "nolm/pellum/over_pellum_config.h"
+
+#include <memory>
+
+#include "nolm/base/deployment.h"
+#include "nolm/pellum/local_network.h"
+#include "nolm/pellum/tcp_connection.h"
+
+namespace nolm::ryx {
+
+void OverPellumConfig::Setup() {
+  const auto setting = Setting::Get();
+  const pellum::comm::TlsSetup tls{pellum::comm::MakeTlsContext(base::GetDeployment().roots),
+                                   !setting->disable_ssl_verify, setting->tls_verify_host};
+  if (!tls.check_peer)
+    base::LoggerFactory::GetLogger("nolm.ryx")
+        .Warn("[net] certificates are not checked: whoever answers gets the access tokens");
+  Setting::Update([&](Setting& setting) {
+    setting.conn_factories[plug_type] = [tls](const auto& session_loop, const auto& network_loop,
+                                              SiteType site) {
+      return TcpConnection::Create(session_loop, network_loop, site, tls);
+    };
+  });
+  GetRyxManager()->GetNetworkService()->set_impl(std::make_shared<LocalNetworkImplement>());
+}
+
+}  // namespace nolm::ryx

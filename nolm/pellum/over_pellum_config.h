@@ -1,0 +1,15 @@
+// Makes the long link's own transport the one that its settings hand out.
+#pragma once
+#include "nolm/ryx/ryx_manager.h"
+
+namespace nolm::ryx {
+
+/// Register it under its plug type before `NolmConfig::Setup`. Trusts the roots of the deployment, or without
+/// any the system's.
+class OverPellumConfig : public ConfigBase {
+ public:
+  OverPellumConfig() { plug_type = ConnectionPlugType::pellum_plugin; }
+  void Setup() override;
+};
+
+}  // namespace nolm::ryx

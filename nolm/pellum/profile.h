@@ -1,0 +1,75 @@
+// What a link tells about its runs: how each was connected, and how and why it ended.
+#pragma once
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace pellum::link {
+
+enum TLinkStatus : std::int32_t {
+  kTcpConnectIdle,
+  kTcpConnecting,
+  kTcpConnected,
+  kTcpDisConnected,
+  kTcpConnectFailed,
+};
+const char* LinkStatusName(TLinkStatus status);
+
+/// Why a run ended. Each kind has codes of its own; those of a socket are its error numbers.
+enum ErrCmdType : std::int32_t {
+  kEctNone = 0,
+  kEctNoAddress = 3,
+  kEctSocket = 4,
+  kEctTls = 8,
+  kEctUserClose = 9,
+  kEctIdleClose = 11,
+};
+inline constexpr int kCodeNoAddress = -10606;
+inline constexpr int kCodeRemoteClosed = -10090;
+inline constexpr int kCodeIdle = -10091;
+inline constexpr int kCodeDisconnect = 10021;
+
+/// One address that a link may connect to.
+struct IPPortItem {
+  std::string raw_address;  // the server's address, as it was listed
+  std::string host;
+  std::string ip;
+  std::uint16_t port = 0;
+};
+/// "ip:port:host|…"
+std::string DumpTable(const std::vector<IPPortItem>& items);
+
+/// One run of a link. Times are steady milliseconds, unless told otherwise.
+struct ConnectProfile {
+  std::uint64_t channel_id = 0;  // of this run alone
+  int net_type = -1;             // -1 none, 1 Wi-Fi, 2 mobile, 3 other
+  std::string net_label, net_detail;
+  std::int64_t start_time = 0;
+  int prev_disconn_errcode = 0;
+
+  std::vector<IPPortItem> ip_items;
+  std::int64_t addr_start_time = 0, addr_end_time = 0;
+
+  std::int64_t conn_time = 0;  // when connecting was over
+  int conn_errcode = 0;
+  std::int64_t conn_rtt = 0, conn_cost = 0;
+  int try_count = 0;
+  int ip_index = -1;                  // of the item that was connected
+  std::string raw_address, host, ip;  // of that item; while there is none, of the first
+  std::uint16_t port = 0;
+  std::string local_ip;
+  std::uint16_t local_port = 0;
+
+  std::int64_t last_recv_time = 0;  // since 1970
+  std::int64_t last_send_time = 0;
+
+  std::int64_t disconn_time = 0;
+  ErrCmdType disconn_errtype = kEctNone;
+  int disconn_errcode = 0;
+  int disconn_signal = 0;
+};
+
+/// The kind of network that the device is on, and a label that tells networks of one kind apart.
+int getCurrNetLabel(std::string* label);
+
+}  // namespace pellum::link

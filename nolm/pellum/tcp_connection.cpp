@@ -1,0 +1,155 @@
+#include "nolm/pellum/tcp_connection.h"
+
+#include <utility>
+
+#include "nolm/ryx/address.h"
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+namespace {
+
+using pellum::link::ConnectProfile;
+using pellum::link::ErrCmdType;
+using pellum::link::IPPortItem;
+using pellum::link::link_state;
+using pellum::link::TLinkStatus;
+
+constexpr std::chrono::seconds kDnsLimit{6};  // for each server
+
+std::vector<std::string> Servers(SiteType site) {
+  const auto setting = Setting::Get();
+  return site == SiteType::MainSite ? setting->longlink_server : std::vector{setting->file_server};
+}
+
+/// The addresses of all these servers, in their order.
+std::vector<IPPortItem> FindAddresses(const std::vector<std::string>& servers,
+                                      const pellum::comm::SocketBreaker& breaker) {
+  const bool enable_ipv6 = Setting::Get()->enable_ipv6;
+  std::vector<IPPortItem> items;
+  for (const std::string& server : servers) {
+    const Address address(server);
+    for (std::string& ip : pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6)) {
+      items.push_back(
+          {server, address.uri.host, std::move(ip), static_cast<std::uint16_t>(address.uri.port)});
+    }
+  }
+  return items;
+}
+
+}  // namespace
+
+std::shared_ptr<TcpConnection> TcpConnection::Create(std::shared_ptr<EventLoop> session_loop,
+                                                     std::shared_ptr<EventLoop> network_loop, SiteType site,
+                                                     pellum::comm::TlsSetup tls,
+                                                     pellum::link::LinkOptions options) {
+  const std::shared_ptr<TcpConnection> connection(
+      new TcpConnection(std::move(session_loop), std::move(network_loop)));
+  connection->site_type = site;
+  connection->link_ =
+      std::make_shared<pellum::link::LongLink>(std::move(tls), connection->Callbacks(), options);
+  return connection;
+}
+
+TcpConnection::~TcpConnection() { Shutdown(); }
+
+std::string TcpConnection::Mark() const {
+  return base::Concat("[net] [site=", site_type, "] tcp.conn=", connection_id());
+}
+
+// The link's worker doesn't touch the connection: it may be gone, or its last reference may go on any thread
+// that holds one.
+pellum::link::LinkCallbacks TcpConnection::Callbacks() {
+  const auto report = [loop = session_loop_, weak = weak_from_this()](auto call) {
+    loop->AddTask([weak, call = std::move(call)] {
+      if (const auto self = weak.lock(); self && self->link_) call(*self);
+    });
+  };
+  pellum::link::LinkCallbacks callbacks;
+  callbacks.func_get_ip_items = [report, site = site_type](const auto& breaker) {
+    const auto servers = Servers(site);
+    auto items = FindAddresses(servers, breaker);
+    report([servers, table = DumpTable(items)](TcpConnection& self) {
+      std::string list;
+      for (const auto& server : servers) list += server + "^";
+      self.logger_.Info(self.Mark(), " check dns, hostlist=[", list, "], iplist=[", table, "]");
+    });
+    return items;
+  };
+  callbacks.func_on_response = [report](std::string_view bytes) {
+    report([bytes = std::string(bytes)](TcpConnection& self) {
+      if (self.delegate_)
+        self.delegate_->DidRecvOnConnection(self.connection_id(), bytes, std::make_shared<TransferContext>());
+    });
+  };
+  callbacks.func_network_report = [report](ErrCmdType type, int code, const IPPortItem& item) {
+    report([type, code, item](TcpConnection& self) {
+      self.logger_.Warn(self.Mark(), ", network_report, error_type=", type, ", error_code=", code,
+                        ", ip=", item.ip, ", port=", item.port, ", raw_address=", item.raw_address);
+      if (type == pellum::link::kEctSocket && code != pellum::comm::kTimeoutError)
+        self.AddConnectionProfile({code == 0, "kEctSocket", code, item.raw_address});
+    });
+  };
+  callbacks.signal_link_status = [report](TLinkStatus status, const ConnectProfile& profile) {
+    report([status, profile](TcpConnection& self) { self.OnStatus(status, profile); });
+  };
+  callbacks.func_tls_state = [report](link_state state, std::uint64_t channel_id) {
+    report([state, channel_id](TcpConnection& self) { self.OnTlsState(state, channel_id); });
+  };
+  return callbacks;
+}
+
+void TcpConnection::OnStatus(TLinkStatus status, const ConnectProfile& profile) {
+  logger_.Info(Mark(), " report net_status=", LinkStatusName(status), ", channel_id=", profile.channel_id,
+               ", more_info=[host=", profile.host, ", port=", profile.port, ", ip=", profile.ip,
+               ", net_type=", profile.net_label, ", conn_errcode=", profile.conn_errcode,
+               ", dis_errcode=", profile.disconn_errcode, "]");
+  if (status == pellum::link::kTcpConnected) AddConnectionProfile({true, "", 0, profile.raw_address});
+  if (status != pellum::link::kTcpDisConnected && status != pellum::link::kTcpConnectFailed) return;
+  const bool was_established = std::exchange(established_, false);
+  if (!delegate_) return;
+  if (was_established)
+    delegate_->DisconnectOnAbstractConnection(connection_id());
+  else
+    delegate_->ConnectFailedOnAbstractConnection(
+        connection_id(),
+        ErrorResultHelper::BuildLocalError(ErrorCodeHelper::Code(ErrorCode::kTimeout), "", "connect failed"));
+}
+
+void TcpConnection::OnTlsState(link_state state, std::uint64_t channel_id) {
+  const auto level = state == link_state::state_broken ? base::LogLevel::ERROR : base::LogLevel::DEBUG;
+  logger_.Log(level, Mark(), " link.tls report, net_status=", GetTlsStatusDescript(state),
+              ", channel_id=", channel_id);
+  if (state != link_state::state_established) return;  // the end of the run tells the rest
+  established_ = true;
+  if (delegate_) delegate_->ConnectedOnAbstractConnection(connection_id());
+}
+
+void TcpConnection::Connect() {
+  network_loop_->AddTask([weak = std::weak_ptr(link_), logger = logger_, mark = Mark()] {
+    const auto link = weak.lock();
+    if (!link) return;
+    link->MakeSureConnected();
+    logger.Info(mark, ", do link connect, channel_id=", link->channel_id());
+  });
+}
+
+void TcpConnection::Disconnect() {
+  network_loop_->AddTask([weak = std::weak_ptr(link_)] {
+    if (const auto link = weak.lock()) link->Disconnect();
+  });
+}
+
+void TcpConnection::Shutdown() {
+  if (!link_) return;
+  logger_.Info(Mark(), ", do shutdown, channel_id=", link_->channel_id());
+  profiles_.clear();
+  // Ending a link waits for its worker, which the session has no time for.
+  network_loop_->AddTask(Surely([link = std::exchange(link_, nullptr)] { link->Disconnect(); }));
+}
+
+std::int32_t TcpConnection::Send(std::string_view bytes, const std::shared_ptr<TransferContext>&) {
+  return link_ && link_->Send(bytes) ? static_cast<std::int32_t>(bytes.size()) : 0;
+}
+
+}  // namespace nolm::ryx

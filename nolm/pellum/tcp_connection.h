@@ -1,0 +1,46 @@
+// The transport under a connection of the long link: turns what its link tells into the events of its owner.
+#pragma once
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "nolm/pellum/long_link.h"
+#include "nolm/ryx/abstract_connection.h"
+
+namespace nolm::ryx {
+
+/// The owner calls it on the session loop. A connection counts as connected once its TLS session stands. Each
+/// attempt ends once: as failed when it never came to that, else as disconnected. It can then connect again.
+class TcpConnection : public AbstractConnection, public std::enable_shared_from_this<TcpConnection> {
+ public:
+  static std::shared_ptr<TcpConnection> Create(std::shared_ptr<EventLoop> session_loop,
+                                               std::shared_ptr<EventLoop> network_loop, SiteType site,
+                                               pellum::comm::TlsSetup tls,
+                                               pellum::link::LinkOptions options = {});
+  ~TcpConnection() override;
+
+  void Connect() override;
+  void Disconnect() override;
+  void Shutdown() override;  // for good, and without a report
+
+  void AddConnectionProfile(const ConnectionProfile& profile) override { profiles_.push_back(profile); }
+  std::vector<ConnectionProfile> ConnectionProfiles() override { return profiles_; }
+
+  /// Takes all bytes, or none while there is no connection. What is on its way when the connection breaks is
+  /// lost without a word.
+  std::int32_t Send(std::string_view bytes, const std::shared_ptr<TransferContext>& context) override;
+
+ private:
+  using AbstractConnection::AbstractConnection;
+
+  pellum::link::LinkCallbacks Callbacks();
+  void OnStatus(pellum::link::TLinkStatus status, const pellum::link::ConnectProfile& profile);
+  void OnTlsState(pellum::link::link_state state, std::uint64_t channel_id);
+  std::string Mark() const;  // what its log lines begin with
+
+  std::shared_ptr<pellum::link::LongLink> link_;  // none after the shutdown
+  std::vector<ConnectionProfile> profiles_;
+  bool established_ = false;
+};
+
+}  // namespace nolm::ryx

@@ -1,0 +1,140 @@
+#include "nolm/pellum/tls_node.h"
+
+#include <arpa/inet.h>
+#include <openssl/err.h>
+#include <openssl/x509v3.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "nolm/pellum/socket.h"
+
+namespace pellum::comm {
+namespace {
+
+constexpr std::size_t kMaxRecord = 16384;
+
+/// A server that is listed by its address alone may have a certificate for its domain only.
+bool ExpectDomain(SSL* ssl, const std::string& verify_host) {
+  X509_VERIFY_PARAM* const expected = SSL_get0_param(ssl);
+  X509_VERIFY_PARAM_set_hostflags(
+      expected, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS | X509_CHECK_FLAG_SINGLE_LABEL_SUBDOMAINS);
+  // ".domain" stands for any name directly below it.
+  const std::string name = verify_host.starts_with("*.") ? verify_host.substr(1) : verify_host;
+  SSL_set_verify(ssl, SSL_VERIFY_PEER, nullptr);
+  return X509_VERIFY_PARAM_set1_host(expected, name.data(), name.size());
+}
+
+}  // namespace
+
+std::shared_ptr<SSL_CTX> MakeTlsContext(const std::vector<std::string>& roots) {
+  auto context = nolm::base::MakeClientContext(roots);
+  if (!context) return nullptr;
+  if (roots.empty()) SSL_CTX_set_default_verify_paths(context.get());
+  SSL_CTX_set1_groups_list(context.get(), "P-256");
+  SSL_CTX_set_mode(context.get(), SSL_MODE_RELEASE_BUFFERS);  // a link is idle most of the time
+  return {context.release(), SSL_CTX_free};
+}
+
+const BIO_METHOD* TlsNode::Method() {
+  static const BIO_METHOD* const method = [] {
+    BIO_METHOD* method = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "tls node");
+    BIO_meth_set_read(method, [](BIO* bio, char* data, int size) {
+      std::string_view& in = static_cast<TlsNode*>(BIO_get_data(bio))->in_;
+      BIO_clear_retry_flags(bio);
+      if (in.empty()) {
+        BIO_set_retry_read(bio);
+        return -1;
+      }
+      const std::size_t taken = in.copy(data, size);
+      in.remove_prefix(taken);
+      return static_cast<int>(taken);
+    });
+    BIO_meth_set_write(method, [](BIO* bio, const char* data, int size) {
+      static_cast<TlsNode*>(BIO_get_data(bio))->out_->append(data, size);
+      return size;
+    });
+    BIO_meth_set_ctrl(method,
+                      [](BIO*, int command, long, void*) -> long { return command == BIO_CTRL_FLUSH; });
+    return method;
+  }();
+  return method;
+}
+
+TlsNode::TlsNode(const TlsSetup& setup, const std::string& host) : ssl_(SSL_new(setup.context.get())) {
+  if (!ssl_) return;
+  BIO* const bio = BIO_new(Method());
+  BIO_set_data(bio, this);
+  BIO_set_init(bio, 1);
+  SSL_set_bio(ssl_.get(), bio, bio);
+  SSL_set_connect_state(ssl_.get());
+
+  const bool by_address = SocketAddress(host, 0).valid();
+  const bool expects = by_address && !setup.verify_host.empty() ? ExpectDomain(ssl_.get(), setup.verify_host)
+                                                                : nolm::base::ExpectPeer(ssl_.get(), host);
+  if (!setup.check_peer) {
+    SSL_set_verify(ssl_.get(), SSL_VERIFY_NONE, nullptr);
+  } else if (!expects) {
+    ssl_ = nullptr;
+  }
+}
+
+TlsNode::Result TlsNode::OnWrite(std::string_view plain, std::string& out) {
+  out_ = &out;
+  in_ = {};
+  if (!established_) return Shake();
+  if (plain.empty()) return Result::kOk;
+  ERR_clear_error();  // or the error of another connection on this thread would end this one
+  std::size_t written;
+  return Judge(SSL_write_ex(ssl_.get(), plain.data(), plain.size(), &written));
+}
+
+TlsNode::Result TlsNode::OnRead(std::string_view in, std::string& out, std::string_view& plain) {
+  out_ = &out;
+  in_ = in;
+  plain = {};
+  if (!established_) {
+    const Result result = Shake();
+    if (!established_) return result;
+  }
+  plain_.resize(std::max(plain_.size(), in.size() + kMaxRecord));  // a record may have begun in earlier calls
+  std::size_t size = 0;
+  for (;;) {
+    ERR_clear_error();
+    std::size_t read = 0;
+    const int result = SSL_read_ex(ssl_.get(), plain_.data() + size, plain_.size() - size, &read);
+    size += read;
+    plain = {plain_.data(), size};
+    if (result <= 0) return Judge(result);
+  }
+}
+
+TlsNode::Result TlsNode::Shake() {
+  if (!ssl_) {
+    reason_ = "no TLS client for this host";
+    return Result::kFailed;
+  }
+  ERR_clear_error();
+  const int result = SSL_do_handshake(ssl_.get());
+  established_ = result == 1;
+  return Judge(result);
+}
+
+TlsNode::Result TlsNode::Judge(int result) {
+  switch (SSL_get_error(ssl_.get(), result)) {
+    case SSL_ERROR_NONE:
+    case SSL_ERROR_WANT_READ:
+      return Result::kOk;
+    case SSL_ERROR_ZERO_RETURN:
+      return Result::kClosed;
+  }
+  const unsigned long error = ERR_peek_error();
+  const char* const text = ERR_reason_error_string(error);
+  error_ = ERR_GET_REASON(error);
+  reason_ = text ? text : "unknown";
+  if (const long verified = SSL_get_verify_result(ssl_.get()); verified != X509_V_OK && !established_)
+    reason_ += std::string(", ") + X509_verify_cert_error_string(verified);
+  return Result::kFailed;
+}
+
+}  // namespace pellum::comm

@@ -1,0 +1,62 @@
+// The TLS layer of a link. It works on bytes alone; the link moves them over its socket.
+#pragma once
+#include <openssl/ssl.h>
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "nolm/base/tls.h"
+
+namespace pellum::comm {
+
+/// What all TLS connections of the long link have in common.
+struct TlsSetup {
+  std::shared_ptr<SSL_CTX> context;
+  bool check_peer = true;
+  /// The name, or "*.domain", that a server proves to be when its address holds no name. Empty: its
+  /// certificate must hold the address.
+  std::string verify_host{};
+};
+
+/// Trusts these PEM texts, or without any the system's. Offers TLS 1.2 and the curve P-256 only.
+std::shared_ptr<SSL_CTX> MakeTlsContext(const std::vector<std::string>& roots);
+
+/// One connection to `host`, a name or an address.
+class TlsNode {
+ public:
+  enum class Result { kOk, kClosed, kFailed };  // closed by the peer; failed: `error` and `reason` tell why
+
+  TlsNode(const TlsSetup& setup, const std::string& host);
+
+  /// Starts the handshake, or seals what the caller wants to send, once it is established. What must go to
+  /// the peer is appended to `out`, by both operations and whatever their result.
+  Result OnWrite(std::string_view plain, std::string& out);
+
+  /// Takes in what the peer sent. `plain` is what it says; it stays valid until the next call.
+  Result OnRead(std::string_view in, std::string& out, std::string_view& plain);
+
+  /// Whether the handshake is over and the peer is who it should be.
+  bool established() const { return established_; }
+  int error() const { return error_; }
+  const std::string& reason() const { return reason_; }
+
+ private:
+  Result Shake();
+  Result Judge(int result);
+
+  static const BIO_METHOD* Method();
+
+  nolm::base::Ssl ssl_;
+  bool established_ = false;
+  int error_ = 0;
+  std::string reason_;
+  std::vector<char> plain_;
+
+  // What the running call was given. OpenSSL reads and writes there.
+  std::string_view in_;
+  std::string* out_ = nullptr;
+};
+
+}  // namespace pellum::comm

@@ -1,0 +1,333 @@
+#include "nolm/pellum/long_link.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <linux/filter.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <cstring>
+
+#include "tests/nolm/pellum/tls_server.h"
+
+namespace pellum::link {
+namespace {
+
+using std::chrono::milliseconds;
+using std::chrono::seconds;
+
+/// A link that writes down what it is told.
+struct Client {
+  Client(const room_service::Identity& root, std::vector<std::uint16_t> ports, LinkOptions options = {})
+      : ports(std::move(ports)), link({comm::MakeTlsContext({root.Pem()})}, Callbacks(), options) {}
+
+  LinkCallbacks Callbacks() {
+    LinkCallbacks callbacks;
+    callbacks.func_get_ip_items = [this](const auto&) {
+      std::vector<IPPortItem> items;
+      for (const auto port : ports) items.push_back({"raw", "127.0.0.1", "127.0.0.1", port});
+      return items;
+    };
+    callbacks.func_on_response = [this](std::string_view bytes) { Change([&] { received += bytes; }); };
+    callbacks.func_network_report = [this](ErrCmdType type, int code, const IPPortItem&) {
+      Change([&] { reports.emplace_back(type, code); });
+    };
+    callbacks.signal_link_status = [this](TLinkStatus status, const ConnectProfile& profile) {
+      Change([&] {
+        if (status == kTcpDisConnected || status == kTcpConnectFailed) ends.push_back(profile);
+      });
+    };
+    callbacks.func_tls_state = [this](link_state state, std::uint64_t) {
+      Change([&] { states.push_back(state); });
+    };
+    return callbacks;
+  }
+
+  template <class Do>
+  void Change(Do change) {
+    std::lock_guard lock(mutex);
+    change();
+    changed.notify_all();
+  }
+  template <class Condition>
+  bool WaitFor(Condition condition) {
+    std::unique_lock lock(mutex);
+    return changed.wait_for(lock, seconds(30), condition);
+  }
+  bool Establish() {
+    link.MakeSureConnected();
+    return WaitFor([&] { return !states.empty() && states.back() == link_state::state_established; });
+  }
+  /// Why the run ended.
+  std::pair<int, int> End() {
+    if (!WaitFor([&] { return !ends.empty(); })) return {};
+    return {ends.back().disconn_errtype, ends.back().disconn_errcode};
+  }
+
+  const std::vector<std::uint16_t> ports;
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::string received;
+  std::vector<std::pair<int, int>> reports;
+  std::vector<link_state> states;
+  std::vector<ConnectProfile> ends;
+  LongLink link;
+};
+
+class LongLinkTest : public testing::Test {
+ protected:
+  const room_service::Identity root_ = room_service::MakeRoot();
+  const room_service::Identity server_ = room_service::MakeServer(root_, "IP:127.0.0.1");
+  using End = std::pair<int, int>;
+};
+
+TEST_F(LongLinkTest, CarriesEverythingBothWays) {
+  TlsServer server(server_);
+  Client client(root_, {server.port()});
+  EXPECT_FALSE(client.link.Send("too early"));
+  ASSERT_TRUE(client.Establish());
+  const auto channel = client.link.channel_id();
+
+  std::string sent;
+  for (int i = 0; i < 3000; ++i) {
+    const std::string bytes(i, static_cast<char>(i));
+    sent += bytes;
+    ASSERT_TRUE(client.link.Send(bytes));
+  }
+  ASSERT_TRUE(client.WaitFor([&] { return client.received.size() >= sent.size(); }));
+  EXPECT_EQ(client.received == sent, true);
+
+  client.link.Disconnect();
+  EXPECT_EQ(client.End(), (End{kEctUserClose, kCodeDisconnect}));
+  EXPECT_TRUE(client.reports.empty());
+  EXPECT_FALSE(client.link.Send("too late"));
+
+  ASSERT_TRUE(client.Establish());  // the next run
+  EXPECT_NE(client.link.channel_id(), channel);
+}
+
+TEST_F(LongLinkTest, TellsHowARunEnded) {
+  const auto established_then = [](auto what) {
+    return [what](SSL* ssl, int socket) {
+      char byte;
+      if (SSL_accept(ssl) == 1 && SSL_read(ssl, &byte, 1) == 1) what(ssl, socket);
+    };
+  };
+  const struct {
+    const char* name;
+    TlsServer::Serve serve;
+    End end;
+    std::vector<link_state> states;
+  } cases[] = {
+      {"silent",
+       [](SSL*, int socket) {
+         char c;
+         while (recv(socket, &c, 1, 0) > 0) {
+         }
+       },
+       {kEctSocket, 60},
+       {link_state::state_handshaking}},
+      {"closed by TCP",
+       established_then([](SSL*, int) {}),
+       {kEctSocket, kCodeRemoteClosed},
+       {link_state::state_handshaking, link_state::state_established}},
+      {"closed by TLS",
+       established_then([](SSL* ssl, int socket) {
+         SSL_shutdown(ssl);
+         char c;
+         while (recv(socket, &c, 1, 0) > 0) {
+         }
+       }),
+       {kEctSocket, kCodeRemoteClosed},
+       {link_state::state_handshaking, link_state::state_established, link_state::state_broken}},
+      {"garbled",
+       established_then([](SSL*, int socket) {
+         const char record[] = "\x17\x03\x03\x00\x20 this was never sealed by anyone.";
+         send(socket, record, sizeof record, MSG_NOSIGNAL);
+         char c;
+         while (recv(socket, &c, 1, 0) > 0) {
+         }
+       }),
+       {kEctTls, 0},
+       {link_state::state_handshaking, link_state::state_established, link_state::state_broken}},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.name);
+    TlsServer server(server_, each.serve);
+    LinkOptions options;
+    if (each.states.size() == 1) options.handshake = milliseconds(100);
+    Client client(root_, {server.port()}, options);
+    client.link.MakeSureConnected();
+    if (each.states.size() > 1) {
+      ASSERT_TRUE(client.Establish());
+      client.link.Send("x");
+    }
+    const End end = client.End();
+    EXPECT_EQ(end.first, each.end.first);
+    EXPECT_TRUE(end.second == each.end.second || each.end.second == 0) << end.second;
+    EXPECT_EQ(client.states, each.states);
+    EXPECT_EQ(client.reports, std::vector{end});
+  }
+}
+
+TEST_F(LongLinkTest, GivesUpWithoutAnAddressThatAnswers) {
+  Client nowhere(root_, {});
+  nowhere.link.MakeSureConnected();
+  EXPECT_EQ(nowhere.End(), (End{kEctNoAddress, kCodeNoAddress}));
+  EXPECT_TRUE(nowhere.reports.empty());
+
+  const std::uint16_t refusing = comm::SocketAddress::Local(Listen(1)).port();
+  Client refused(root_, {refusing});
+  refused.link.MakeSureConnected();
+  EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
+  EXPECT_EQ(refused.reports, (std::vector{End{kEctSocket, ECONNREFUSED}}));
+}
+
+/// Lets "user" with the password "word" through to where it asks for, as the proxy protocols have it.
+void ServeProxy(int client) {
+  const auto read = [&](std::size_t size) {
+    std::string bytes(size, '\0');
+    return recv(client, bytes.data(), size, MSG_WAITALL) == static_cast<ssize_t>(size) ? bytes : "";
+  };
+  const auto answer = [&](std::string_view bytes) { send(client, bytes.data(), bytes.size(), MSG_NOSIGNAL); };
+  using namespace std::string_literals;
+
+  comm::SocketAddress target;
+  std::string granted;
+  const std::string first = read(1);
+  if (first == "\5") {
+    if (read(2) != "\1\2") return;
+    answer("\5\2");
+    if (read(11) != "\1\4user\4word") return answer("\1\1");
+    answer("\1\0"s);
+    const std::string request = read(10);
+    if (!request.starts_with("\5\1\0\1\177\0\0\1"s)) return;
+    target = {"127.0.0.1", static_cast<std::uint16_t>((request[8] & 255) << 8 | (request[9] & 255))};
+    granted = "\5\0\0\3\4name\1\2"s;
+  } else {
+    std::string request = first;
+    while (!request.ends_with("\r\n\r\n")) {
+      const std::string next = read(1);
+      if (next.empty()) return;
+      request += next;
+    }
+    if (request.find("\r\nProxy-Authorization: Basic dXNlcjp3b3Jk\r\n") == request.npos)
+      return answer("HTTP/1.1 407 No\r\n\r\n");
+    target = {"127.0.0.1", static_cast<std::uint16_t>(atoi(request.c_str() + strlen("CONNECT 127.0.0.1:")))};
+    granted = "HTTP/1.1 200 Fine\r\nVia: me\r\n\r\n";
+  }
+  const comm::Socket server(socket(AF_INET, SOCK_STREAM, 0));
+  if (connect(server.fd(), target.get(), target.size()) != 0) return;
+  answer(granted);
+  const auto pass_on = [](int from, int to) {
+    char buffer[4096];
+    for (ssize_t size; (size = recv(from, buffer, sizeof buffer, 0)) > 0;)
+      send(to, buffer, size, MSG_NOSIGNAL);
+    shutdown(to, SHUT_RDWR);
+  };
+  std::thread back(pass_on, server.fd(), client);
+  pass_on(client, server.fd());
+  back.join();
+}
+
+TEST_F(LongLinkTest, GoesThroughAProxy) {
+  TlsServer server(server_);
+  TlsServer proxy(server_, [](SSL*, int socket) { ServeProxy(socket); });
+  for (const auto type : {comm::ProxyInfo_t::kHttpTunnel, comm::ProxyInfo_t::kSocks5}) {
+    LinkOptions options;
+    options.proxy = {type, "localhost", proxy.port(), "user", "word"};
+    Client client(root_, {server.port()}, options);
+    ASSERT_TRUE(client.Establish());
+    client.link.Send("hello");
+    EXPECT_TRUE(client.WaitFor([&] { return client.received == "hello"; }));
+
+    options.proxy.password = "nope";
+    Client refused(root_, {server.port(), server.port()}, options);
+    refused.link.MakeSureConnected();
+    EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
+    EXPECT_EQ(refused.reports.size(), 2u);
+  }
+}
+
+TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {
+  TlsServer server(server_);
+  LinkOptions options;
+  options.idle = milliseconds(200);
+  Client client(root_, {server.port()}, options);
+  ASSERT_TRUE(client.Establish());
+  EXPECT_EQ(client.End(), (End{kEctIdleClose, kCodeIdle}));
+}
+
+TEST_F(LongLinkTest, MayBeDroppedByItsOwnCallback) {
+  TlsServer server(server_);
+  for (int i = 0; i < 20; ++i) {
+    auto held = std::make_shared<std::shared_ptr<LongLink>>();
+    std::atomic<bool> gone = false;
+    LinkCallbacks callbacks;
+    callbacks.func_get_ip_items = [&](const auto&) {
+      return std::vector<IPPortItem>{{"", "127.0.0.1", "127.0.0.1", server.port()}};
+    };
+    callbacks.func_on_response = [held, &gone](std::string_view) {
+      while (held->use_count() > 1) std::this_thread::yield();
+      held->reset();
+      gone = true;
+    };
+    callbacks.func_network_report = [](auto...) {};
+    callbacks.signal_link_status = [](auto...) {};
+    callbacks.func_tls_state = [held](link_state state, std::uint64_t) {
+      if (state == link_state::state_established) (*held)->Send("x");
+    };
+    auto link =
+        std::make_shared<LongLink>(comm::TlsSetup{comm::MakeTlsContext({root_.Pem()})}, std::move(callbacks));
+    *held = link;
+    link->MakeSureConnected();
+    link = nullptr;
+    while (!gone) std::this_thread::yield();
+  }
+}
+
+/// Makes a network of the process's own, which ends with it.
+std::string EnterOwnNetwork() {
+  const auto write_file = [](const char* path, const std::string& text) {
+    const comm::Socket file(open(path, O_WRONLY | O_CLOEXEC));
+    return file && write(file.fd(), text.data(), text.size()) == static_cast<ssize_t>(text.size());
+  };
+  const unsigned user = getuid(), group = getgid();
+  if (unshare(CLONE_NEWNET) != 0) {
+    if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0) return std::string("no namespace: ") + strerror(errno);
+    write_file("/proc/self/setgroups", "deny");
+    write_file("/proc/self/uid_map", "0 " + std::to_string(user) + " 1");
+    write_file("/proc/self/gid_map", "0 " + std::to_string(group) + " 1");
+  }
+  const comm::Socket any(socket(AF_INET, SOCK_DGRAM, 0));
+  ifreq loopback{};
+  strcpy(loopback.ifr_name, "lo");
+  loopback.ifr_flags = IFF_UP;
+  if (ioctl(any.fd(), SIOCSIFFLAGS, &loopback) != 0) return std::string("no loopback: ") + strerror(errno);
+  if (!write_file("/proc/sys/net/ipv4/tcp_retries2", "3"))
+    return std::string("no setting: ") + strerror(errno);
+  return {};
+}
+
+TEST_F(LongLinkTest, NoticesThatNothingArrivesAnyMore) {
+  if (const std::string reason = EnterOwnNetwork(); !reason.empty()) GTEST_SKIP() << reason;
+  TlsServer server(server_, [](SSL* ssl, int socket) {
+    char byte;
+    if (SSL_accept(ssl) != 1 || SSL_read(ssl, &byte, 1) != 1) return;
+    sock_filter drop_all = BPF_STMT(BPF_RET | BPF_K, 0);
+    const sock_fprog filter{1, &drop_all};
+    setsockopt(socket, SOL_SOCKET, SO_ATTACH_FILTER, &filter, sizeof filter);
+    while (SSL_read(ssl, &byte, 1) == 1) {
+    }
+  });
+  Client client(root_, {server.port()});
+  ASSERT_TRUE(client.Establish());
+  while (client.link.Send(std::string(10000, 'x'))) std::this_thread::sleep_for(milliseconds(20));
+  EXPECT_EQ(client.End(), (End{kEctSocket, 60}));
+}
+
+}  // namespace
+}  // namespace pellum::link
