@@ -40,6 +40,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     std::unique_ptr<platform::SerialQueue> queue;  // waits for its last task, which may need the lock
     const std::lock_guard lock(mutex_);
     open_ = false;
+    ++requested_;  // what is still to come, or has come, is nothing for the next callback
     callback_.swap(callback);
     queue_.swap(queue);
   }
@@ -121,8 +122,8 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   bool open_ = false;
   std::unique_ptr<platform::SerialQueue> queue_;  // from the first authentication on
   std::shared_ptr<CloudconfigNotifyCb> callback_;
-  // Requests are counted from 1: the last one sent, the last one answered, and the one whose answer the
-  // callback has.
+  // Requests are counted from 1: the one whose answer counts, the last one answered, and the one whose answer
+  // the callback has.
   std::int64_t requested_ = 0, answered_ = 0, notified_ = 0;
   GetQloxConfigRsp latest_;
 };

@@ -1,9 +1,13 @@
 // The calls of the modules, from the record to either transport and back.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
+#include <thread>
 
 #include "messaging/engine/wqx_engine.h"
+#include "platform/queue.h"
+#include "roomsdk/common/helpers.h"
 #include "roomsdk/network/chat.h"
 #include "roomsdk/network/meta_ai.h"
 #include "roomsdk/network/room.h"
@@ -123,6 +127,13 @@ TEST_F(Calls, TellAndLogAFailure) {
   EXPECT_EQ(world.Log("GetToken"), "3 GetToken failed, error code: abc reason:expired\n");
 }
 
+TEST(ErrorCode, IsTheNumberThatTheTextBeginsWith) {
+  const std::pair<const char*, int> codes[] = {
+      {"-12", -12}, {" +404 Not Found", 404}, {"", 100010}, {"-", 100010}, {"ServiceShutdown", 100010}};
+  for (const auto& [text, code] : codes)
+    EXPECT_EQ(common_helper::TransNolmErrToWQXErr({500, text, "reason"}).code, code) << text;
+}
+
 TEST_F(Calls, FailWhenNobodyIsThereToCarryThem) {
   const std::string nobody = "0 100010 ServiceShutdown";
   const auto stranger =
@@ -146,6 +157,26 @@ TEST_F(Calls, FailWhenTheEngineEndsAndMayBeFollowedFromThere) {
   world.service.WaitFor(enter);
   world.SwitchToLongLink();
   EXPECT_FALSE(left.get_future().get().empty());
+}
+
+TEST_F(Calls, HaveOneOutcomeEachWhileTheEngineEndsUnderThem) {
+  constexpr int kThreads = 4, kCalls = 300;
+  std::atomic<int> outcomes = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < kThreads; ++i)
+    threads.emplace_back([&] {
+      for (int call = 0; call < kCalls; ++call)
+        chat->SendLike(
+            {"T", call}, [&](const auto&) { ++outcomes; }, [&](const auto&) { ++outcomes; });
+    });
+  world.service.WaitFor("/r/CommentCommon/sendLike", 50);
+  world.SwitchToLongLink();
+  for (auto& thread : threads) thread.join();
+  while (outcomes < kThreads * kCalls) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  std::promise<void> behind;  // what was dropped fails on the main queue
+  platform::MainQueue().Post([&] { behind.set_value(); });
+  behind.get_future().get();
+  EXPECT_EQ(outcomes, kThreads * kCalls);
 }
 
 // A transport that shuts down may drop its requests inside the very lock that the next request takes.

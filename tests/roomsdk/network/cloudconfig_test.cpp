@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <future>
+#include <thread>
 
 #include "tests/roomsdk/network/world.h"
 
@@ -48,6 +50,15 @@ struct Notify : CloudconfigNotifyCb {
 
 const std::string kUrl = "/r/CloudConfig/getQloxConfig";
 
+// Returns when the link is up and the service has answered all that was sent before.
+void Settle() {
+  std::promise<void> answered;
+  const auto config = std::make_shared<CloudconfigRpcInterface>(kUser);
+  config->GetAppConfig(
+      {}, [&](const auto&) { answered.set_value(); }, [&](const auto&) { answered.set_value(); });
+  answered.get_future().get();
+}
+
 TEST(CredentialRefresh, TellsAllOnceAndThenTheRenewedCredentials) {
   World world;
   world.service.SetAnswer(kUrl, {R"({"qloxConfig":{"endpoint":"e"},"stsToken":{"accessKeyId":"1"}})"});
@@ -59,7 +70,9 @@ TEST(CredentialRefresh, TellsAllOnceAndThenTheRenewedCredentials) {
   EXPECT_EQ(notify->WaitFor("token 1 "), "config e token 1 ");
 
   world.service.DropConnections();
-  world.service.WaitFor("/reg", 2);  // the second authentication changes nothing
+  world.service.WaitFor("/reg", 2);
+  Settle();
+  std::this_thread::sleep_for(50ms);  // the second authentication changes nothing
   config.SetCloudconfigNotifyCb(next);
   EXPECT_EQ(next->WaitFor("token 1 "), "config e token 1 ");
   EXPECT_EQ(notify->heard, "config e token 1 ");
@@ -78,11 +91,13 @@ TEST(CredentialRefresh, GoesOnAfterAFailureUntilItsEnd) {
   world.service.SetAnswer(kUrl, {R"({"stsToken":{"accessKeyId":"1"}})"});
   EXPECT_TRUE(notify->WaitFor("token 1 token 1 ").starts_with("config  token 1 token 1 "));
   config.Uninitialize();
+  Settle();
   const auto requests = world.service.Received(kUrl).size();
   EXPECT_GE(requests, 3u);
   world.service.DropConnections();
-  world.service.WaitFor("/reg", 2);  // too late to start anything
-  std::this_thread::sleep_for(60ms);
+  world.service.WaitFor("/reg", 2);
+  Settle();
+  std::this_thread::sleep_for(60ms);  // the status came too late to start anything
   EXPECT_EQ(world.service.Received(kUrl).size(), requests);
 }
 

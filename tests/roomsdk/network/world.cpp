@@ -11,6 +11,8 @@
 #include "nolm/base/deployment.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/user_agent.h"
+#include "roomsdk/kqv/kqv_engine_impl.h"
+#include "roomsdk/kqv/kqv_engine_proxy.h"
 
 using namespace tessmar::kqv;
 using namespace tessmar::wqx;
@@ -166,7 +168,12 @@ void World::Login() {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
-void World::SwitchToLongLink() { KQVEngine::ReleaseKQVEngine(); }
+void World::SwitchToLongLink() {
+  constexpr auto kMessaging = KqvEngineType::kMessaging;
+  KQVEngine::ReleaseKQVEngine();
+  CreateKQVEngine(kMessaging, {.backends = {{kMessaging, [] { return std::make_shared<KQVEngineImpl>(); }}}});
+  EXPECT_EQ(KQVEngine::GetEngineType(), kMessaging);
+}
 
 std::string World::Log(std::string_view about) {
   const std::lock_guard lock(mutex_);

@@ -22,7 +22,7 @@ class World {
   room_service::RoomService service;
   std::shared_ptr<tessmar::kqv::KQVEngine> engine;
   void Login();             // returns when the room link is there
-  void SwitchToLongLink();  // for good
+  void SwitchToLongLink();  // for good, to an engine without users
 
   // ---- The long link ----
   std::string reply = "\x80";  // to every request; "error CODE" fails it
