@@ -40,14 +40,13 @@ TlsPeer& TheServer() {
 }
 
 /// Counts down the outcomes of a burst.
-class Burst : public RequestContext {
+class Burst {
  public:
   explicit Burst(int size) : left_(size) {}
-  void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override {
+  void Count() {
     std::lock_guard lock(mutex_);
     if (--left_ == 0) done_.notify_one();
   }
-  void OnFailure(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override { std::abort(); }
   void Wait() {
     std::unique_lock lock(mutex_);
     done_.wait(lock, [this] { return left_ == 0; });
@@ -59,6 +58,15 @@ class Burst : public RequestContext {
   int left_;
 };
 
+struct Counter : RequestContext {
+  explicit Counter(Burst& burst) : burst(burst) {}
+  void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override {
+    burst.Count();
+  }
+  void OnFailure(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override { std::abort(); }
+  Burst& burst;
+};
+
 void Requests(benchmark::State& state) {
   TheServer();
   const auto owner = std::make_shared<Owner>();
@@ -68,13 +76,13 @@ void Requests(benchmark::State& state) {
   if (!Eventually([&] { return owner->Heard("status 5"); })) return state.SkipWithError("not registered");
   const int in_flight = static_cast<int>(state.range(0));
   for (auto _ : state) {
-    const auto burst = std::make_shared<Burst>(in_flight);
+    Burst burst(in_flight);
     for (int i = 0; i < in_flight; ++i) {
       const auto request = std::make_shared<Request>("/r/bench");
       request->body = kBody;
-      agent->SendRequest(request, burst);
+      agent->SendRequest(request, std::make_shared<Counter>(burst));
     }
-    burst->Wait();
+    burst.Wait();
   }
   state.SetItemsProcessed(state.iterations() * in_flight);
 }

@@ -27,7 +27,7 @@ void ReportEvents(benchmark::State& state) {
   for (auto _ : state) {
     std::atomic<std::size_t> arrived = 0;
     HttpServer server([&](const HttpServer::Request& request) {
-      arrived += LogGroupReader::Logs(request.body).size();
+      arrived += LogGroupReader::Count(request.body);
       return HttpServer::kOk;
     });
     std::vector<double> costs;
@@ -54,6 +54,9 @@ void ReportEvents(benchmark::State& state) {
         });
       for (auto& thread : threads) thread.join();
       for (const auto& mine : measured) costs.insert(costs.end(), mine.begin(), mine.end());
+      // The end of telemetry waits two seconds at most, which isn't what is measured here.
+      for (const auto limit = Clock::now() + 30s; arrived < each * kThreads && Clock::now() < limit;)
+        std::this_thread::sleep_for(10ms);
     }
     std::sort(costs.begin(), costs.end());
     rusage usage{};

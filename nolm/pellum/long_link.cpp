@@ -46,7 +46,8 @@ void Recycle(std::string& buffer) {
 }
 
 End SocketError(const char* operation, int error) {
-  return {kEctSocket, comm::ErrorNumber(error), nolm::base::Concat(operation, ", ", strerror(error))};
+  return {kEctSocket, comm::ErrorNumber(error),
+          nolm::base::Concat(operation, ":(", error, ", ", strerror(error), ")")};
 }
 
 }  // namespace
@@ -95,6 +96,7 @@ class LongLink::Worker {
  private:
   comm::Socket Connect(End* end);
   End ReadWrite(const comm::Socket& socket);
+  void ReadNetwork();
   void SetStatus(TLinkStatus status);
   void LogSocket(const comm::Socket& socket) const;
 
@@ -147,34 +149,32 @@ void LongLink::Worker::Prepare() {
 
 void LongLink::Worker::Run() {
   thread_ = std::this_thread::get_id();
-  const platform::Network network = platform::CurrentNetwork();
-  Update([&](ConnectProfile& profile) {
-    profile.net_type = getCurrNetLabel(&profile.net_label);
-    profile.net_detail = profile.net_type == 1 ? network.wifi_detail : network.radio;
-  });
-
+  ReadNetwork();
   End end;
   SetStatus(kTcpConnecting);
   comm::Socket socket = Connect(&end);
   const bool connected = static_cast<bool>(socket);
+  const int sock = socket.fd();
   if (connected) {
     SetStatus(kTcpConnected);
     end = ReadWrite(socket);
     LogSocket(socket);
     socket = {};
   }
-  if (stopped_) end = {kEctUserClose, kCodeDisconnect, "user disconnect"};
+  if (stopped_)
+    end = {kEctUserClose, kCodeDisconnect, nolm::base::Concat("user disconnect:", kCodeDisconnect)};
 
+  const int signal = platform::CurrentNetwork().signal;
   Update([&](ConnectProfile& profile) {
     profile.disconn_time = Ticks();
     profile.disconn_errtype = end.type;
     profile.disconn_errcode = end.code;
-    profile.disconn_signal = platform::CurrentNetwork().signal;
+    profile.disconn_signal = signal;
   });
   const ConnectProfile last = profile();
-  Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN,
-      "task socket close, channel_id=", last.channel_id, ", ip=", last.ip, ":", last.port,
-      ", error_type=", end.type, ", error_code=", end.code, ", ", end.reason, ", conn_cost=", last.conn_cost,
+  Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN, "task socket close sock:", sock, ", ",
+      end.reason, ", channel_id=", last.channel_id, ", ip=", last.ip, ":", last.port,
+      ", error_type=", end.type, ", error_code=", end.code, ", conn_cost=", last.conn_cost,
       ", life=", last.disconn_time - last.start_time, ", net=", last.net_label);
   if (connected && end.type != kEctUserClose)
     callbacks_.func_network_report(end.type, end.code, {last.raw_address, last.host, last.ip, last.port});
@@ -209,10 +209,14 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   };
   std::vector<comm::SocketAddress> addresses;
   for (const IPPortItem& item : items) addresses.emplace_back(item.ip, item.port);
-  comm::ConnectResult result =
-      options_.proxy.type == comm::ProxyInfo_t::kNone
-          ? comm::Connect(addresses, options_.connect, breaker_, report)
-          : comm::ConnectByProxy(options_.proxy, addresses, options_.connect, breaker_, report);
+  std::vector<comm::SocketAddress> proxies;
+  if (options_.proxy.type != comm::ProxyInfo_t::kNone) {
+    proxies = comm::FindProxy(options_.proxy, options_.connect.timeout, breaker_);
+    if (proxies.empty()) Log(LogLevel::WARN, "dns ", options_.proxy.host, " error");  // then without it
+  }
+  comm::ConnectResult result = proxies.empty() ? comm::Connect(addresses, options_.connect, breaker_, report)
+                                               : comm::ConnectByProxy(options_.proxy, proxies, addresses,
+                                                                      options_.connect, breaker_, report);
 
   const comm::SocketAddress local = comm::SocketAddress::Local(result.socket);
   Update([&](ConnectProfile& profile) {
@@ -231,12 +235,13 @@ comm::Socket LongLink::Worker::Connect(End* end) {
     *end = {kEctSocket, result.error, "connect fail"};
     return {};
   }
+  if (profile().net_type == -1) ReadNetwork();  // it has come up meanwhile
   const int on = 1;
   setsockopt(result.socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  Log(LogLevel::INFO, "task socket connect suc, channel_id=", channel_id(),
-      ", host:", items[result.index].host, ", ip:", items[result.index].ip, ":", items[result.index].port,
-      ", local_ip:", local.ip(), ":", local.port(), ", index:", result.index, ", time:", result.rtt.count(),
-      "/", result.cost.count());
+  const IPPortItem& item = items[result.index];
+  Log(LogLevel::INFO, "longlink:", channel_id(), " task socket connect suc sock:", result.socket.fd(),
+      ", host:", item.host, ", ip:(", item.ip, ":", item.port, "), local_ip:(", local.ip(), ":", local.port(),
+      "), index:", result.index, ", time:(", result.rtt.count(), ", all:", result.cost.count(), ")");
   return std::move(result.socket);
 }
 
@@ -264,7 +269,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
 
   for (;;) {
     bool blocked = false;
-    while (!blocked) {
+    while (!blocked && !stopped_) {
       if (out.empty()) {
         if (!tls.established()) break;
         {
@@ -317,7 +322,19 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   }
 }
 
+void LongLink::Worker::ReadNetwork() {
+  std::string label;
+  const int net_type = getCurrNetLabel(&label);
+  const platform::Network network = platform::CurrentNetwork();
+  Update([&](ConnectProfile& profile) {
+    profile.net_type = net_type;
+    profile.net_label = nolm::base::Printable(label);  // whoever runs a Wi-Fi names it
+    profile.net_detail = nolm::base::Printable(net_type == 1 ? network.wifi_detail : network.radio);
+  });
+}
+
 void LongLink::Worker::SetStatus(TLinkStatus status) {
+  Log(LogLevel::INFO, "connect status from:", status_.load(), " to:", status);
   status_ = status;
   callbacks_.signal_link_status(status, profile());
 }

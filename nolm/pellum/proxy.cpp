@@ -5,7 +5,6 @@
 
 #include <optional>
 #include <string_view>
-#include <vector>
 
 #include "nolm/base/crypto.h"
 #include "nolm/base/text.h"
@@ -100,15 +99,19 @@ class Tunnel {
 
 }  // namespace
 
-ConnectResult ConnectByProxy(const ProxyInfo_t& proxy, std::span<const SocketAddress> addresses,
-                             const ConnectPace& pace, const SocketBreaker& breaker,
-                             const std::function<void(std::size_t, int)>& on_failed) {
+std::vector<SocketAddress> FindProxy(const ProxyInfo_t& proxy, std::chrono::milliseconds limit,
+                                     const SocketBreaker& breaker) {
   std::vector<SocketAddress> proxies;
-  for (const std::string& ip : GetHostByName(proxy.host, pace.timeout, breaker, true))
+  for (const std::string& ip : GetHostByName(proxy.host, limit, breaker, true))
     proxies.emplace_back(ip, proxy.port);
+  return proxies;
+}
 
+ConnectResult ConnectByProxy(const ProxyInfo_t& proxy, std::span<const SocketAddress> proxies,
+                             std::span<const SocketAddress> addresses, const ConnectPace& pace,
+                             const SocketBreaker& breaker,
+                             const std::function<void(std::size_t, int)>& on_failed) {
   ConnectResult result;
-  result.error = EHOSTUNREACH;
   for (std::size_t i = 0; i < addresses.size() && !breaker.broken(); ++i) {
     result = Connect(proxies, pace, breaker, [](std::size_t, int) {});
     result.tried = static_cast<int>(i + 1);

@@ -4,6 +4,7 @@
 #include <functional>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "nolm/pellum/connect.h"
 
@@ -17,9 +18,14 @@ struct ProxyInfo_t {
   std::string username, password;  // none: it asks for none
 };
 
+/// Where the proxy can be reached; nowhere when its name isn't known.
+std::vector<SocketAddress> FindProxy(const ProxyInfo_t& proxy, std::chrono::milliseconds limit,
+                                     const SocketBreaker& breaker);
+
 /// Has the proxy connect to one address after the other, until one answers. Reports each that failed.
-ConnectResult ConnectByProxy(const ProxyInfo_t& proxy, std::span<const SocketAddress> addresses,
-                             const ConnectPace& pace, const SocketBreaker& breaker,
+ConnectResult ConnectByProxy(const ProxyInfo_t& proxy, std::span<const SocketAddress> proxies,
+                             std::span<const SocketAddress> addresses, const ConnectPace& pace,
+                             const SocketBreaker& breaker,
                              const std::function<void(std::size_t index, int error)>& on_failed);
 
 }  // namespace pellum::comm

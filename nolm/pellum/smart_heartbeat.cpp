@@ -103,6 +103,7 @@ void SmartHeartbeat::NotifyHeartbeatResult(Millis interval, bool success) {
   if (info_.label.empty()) return;
   const bool proven = success_heart_count_ >= kEnough;  // the connection itself, with short intervals
   success_heart_count_ += success;
+  if (!proven) info_.min_heart_fail = success ? 0 : info_.min_heart_fail + 1;
   if (!proven || interval != info_.cur_heart) return;
 
   if (success) {
@@ -162,6 +163,7 @@ void SmartHeartbeat::Load() {
   info_.heart_type = static_cast<int>(number("hearttype"));
   info_.last_modify_time = std::min(number("modifyTime"), Now());
   info_.fail_heart_count = static_cast<int>(number("failHeartCount"));
+  info_.min_heart_fail = static_cast<int>(number("minheartfail"));
 }
 
 void SmartHeartbeat::Save() {
@@ -170,6 +172,7 @@ void SmartHeartbeat::Save() {
       {"curHeart", std::to_string(info_.cur_heart.count())},
       {"failHeartCount", std::to_string(info_.fail_heart_count)},
       {"hearttype", std::to_string(info_.heart_type)},
+      {"minheartfail", std::to_string(info_.min_heart_fail)},
       {"modifyTime", std::to_string(info_.last_modify_time)},
       {"name", info_.label},
       {"netType", std::to_string(info_.net_type)},

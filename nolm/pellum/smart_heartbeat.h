@@ -47,6 +47,7 @@ class SmartHeartbeat {
     bool is_stable = false;             // found; otherwise still looking
     std::int64_t last_modify_time = 0;  // seconds since 1970
     int fail_heart_count = 0, cur_succ_count = 0;
+    int min_heart_fail = 0;  // failures in a row before the connection has proven itself
   };
 
   bool IsDozeStyle() const;

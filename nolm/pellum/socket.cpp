@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <limits>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -24,6 +25,11 @@ void SocketBreaker::Break() const { eventfd_write(socket_.fd(), 1); }
 void SocketBreaker::Clear() const {
   eventfd_t count;
   eventfd_read(socket_.fd(), &count);
+}
+
+pollfd SocketBreaker::Watch() const {
+  constexpr int kNeverOpen = std::numeric_limits<int>::max();  // negative numbers would be passed over
+  return {socket_ ? socket_.fd() : kNeverOpen, POLLIN, 0};
 }
 
 bool SocketBreaker::broken() const {

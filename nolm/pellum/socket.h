@@ -39,14 +39,15 @@ class Socket {
   int fd_ = -1;
 };
 
-/// Ends the waits that watch it, from any thread, until it is cleared.
+/// Ends the waits that watch it, from any thread, until it is cleared. One that the system had no room for
+/// ends them all, since nobody else could.
 class SocketBreaker {
  public:
   SocketBreaker();
   void Break() const;
   void Clear() const;
   bool broken() const;
-  pollfd Watch() const { return {socket_.fd(), POLLIN, 0}; }
+  pollfd Watch() const;
 
  private:
   Socket socket_;

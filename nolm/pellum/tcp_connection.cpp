@@ -48,10 +48,15 @@ std::shared_ptr<TcpConnection> TcpConnection::Create(std::shared_ptr<EventLoop> 
   connection->site_type = site;
   connection->link_ =
       std::make_shared<pellum::link::LongLink>(std::move(tls), connection->Callbacks(), options);
+  connection->logger_.Trace("[net] tcp.conn=", connection->connection_id(),
+                            ", create, obj=", connection.get());
   return connection;
 }
 
-TcpConnection::~TcpConnection() { Shutdown(); }
+TcpConnection::~TcpConnection() {
+  logger_.Debug(Mark(), ", do release, obj=", this);
+  Shutdown();
+}
 
 std::string TcpConnection::Mark() const {
   return base::Concat("[net] [site=", site_type, "] tcp.conn=", connection_id());
@@ -72,7 +77,8 @@ pellum::link::LinkCallbacks TcpConnection::Callbacks() {
     report([servers, table = DumpTable(items)](TcpConnection& self) {
       std::string list;
       for (const auto& server : servers) list += server + "^";
-      self.logger_.Info(self.Mark(), " check dns, hostlist=[", list, "], iplist=[", table, "]");
+      self.logger_.Info(self.Mark(), " check dns, host.site=", servers.size(), ", hostlist=[", list,
+                        "], iplist=[", table, "]");
     });
     return items;
   };
@@ -84,7 +90,7 @@ pellum::link::LinkCallbacks TcpConnection::Callbacks() {
   };
   callbacks.func_network_report = [report](ErrCmdType type, int code, const IPPortItem& item) {
     report([type, code, item](TcpConnection& self) {
-      self.logger_.Warn(self.Mark(), ", network_report, error_type=", type, ", error_code=", code,
+      self.logger_.Warn(self.Mark(), " network_report, error_type=", type, ", error_code=", code,
                         ", ip=", item.ip, ", port=", item.port, ", raw_address=", item.raw_address);
       if (type == pellum::link::kEctSocket && code != pellum::comm::kTimeoutError)
         self.AddConnectionProfile({code == 0, "kEctSocket", code, item.raw_address});

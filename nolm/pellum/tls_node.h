@@ -29,6 +29,7 @@ class TlsNode {
   enum class Result { kOk, kClosed, kFailed };  // closed by the peer; failed: `error` and `reason` tell why
 
   TlsNode(const TlsSetup& setup, const std::string& host);
+  TlsNode(const TlsNode&) = delete;  // OpenSSL knows where it is
 
   /// Starts the handshake, or seals what the caller wants to send, once it is established. What must go to
   /// the peer is appended to `out`, by both operations and whatever their result.

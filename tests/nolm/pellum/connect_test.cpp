@@ -1,8 +1,9 @@
 #include "nolm/pellum/connect.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
-#include <future>
+#include <algorithm>
 
 #include "nolm/pellum/local_network.h"
 #include "platform/network.h"
@@ -47,11 +48,11 @@ class ConnectTest : public testing::Test {
 TEST_F(ConnectTest, TakesTheFirstToAnswer) {
   const BlackHole hole;
   const ConnectResult result = Run({hole.address, AddressOf(good_), refusing_},
-                                   {.timeout = milliseconds(10000), .interval = milliseconds(50)});
+                                   {.timeout = milliseconds(10000), .interval = milliseconds(300)});
   EXPECT_TRUE(result.socket);
   EXPECT_EQ(result.index, 1);
   EXPECT_EQ(result.tried, 2);
-  EXPECT_GE(result.cost, milliseconds(50));
+  EXPECT_GE(result.cost, milliseconds(300));
   EXPECT_EQ(reports_, (Reports{{0, kTimeoutError}}));
 }
 
@@ -76,20 +77,34 @@ TEST_F(ConnectTest, GoesThroughManyAddresses) {
 
 TEST_F(ConnectTest, BreaksOffAtOnce) {
   const BlackHole hole;
-  std::thread other([&] {
-    std::this_thread::sleep_for(milliseconds(20));
-    breaker_.Break();
-  });
-  const auto start = Clock::now();
-  const auto result = Run({hole.address, hole.address}, {});
-  EXPECT_LT(Clock::now() - start, milliseconds(1000));
-  EXPECT_FALSE(result.socket);
-  EXPECT_EQ(result.error, 0);
+  auto fastest = Clock::duration::max();  // a loaded machine may be late, but not always
+  for (int i = 0; i < 10; ++i) {
+    breaker_.Clear();
+    Clock::time_point broken;
+    std::thread other([&] {
+      std::this_thread::sleep_for(milliseconds(5));
+      broken = Clock::now();
+      breaker_.Break();
+    });
+    const auto result = Run({hole.address, hole.address}, {});
+    const auto end = Clock::now();
+    other.join();
+    fastest = std::min(fastest, end - broken);
+    EXPECT_FALSE(result.socket);
+    EXPECT_EQ(result.error, 0);
+  }
+  EXPECT_LT(fastest, milliseconds(50));
   EXPECT_TRUE(reports_.empty());
+}
 
-  EXPECT_TRUE(GetHostByName("name.invalid", milliseconds(10000), breaker_, true).empty());
-  EXPECT_LT(Clock::now() - start, milliseconds(1000));
-  other.join();
+TEST(SocketBreakerTest, EndsEveryWaitWhenItCouldNotBeMade) {
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit none{0, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &none);
+  const SocketBreaker breaker;
+  setrlimit(RLIMIT_NOFILE, &files);
+  EXPECT_TRUE(breaker.broken());
 }
 
 TEST(GetHostByNameTest, FindsNamesAndTakesAddresses) {
@@ -103,6 +118,18 @@ TEST(GetHostByNameTest, FindsNamesAndTakesAddresses) {
   EXPECT_EQ(find("::1", true), Ips{"::1"});
   EXPECT_EQ(find("::1", false), Ips());
   EXPECT_EQ(find("", true), Ips());
+}
+
+TEST(GetHostByNameTest, LeavesLateAnswersBehind) {
+  const SocketBreaker open, broken;
+  broken.Break();
+  std::thread([] {}).join();  // with the first one ThreadSanitizer starts a thread of its own
+  const auto before = Threads();
+  for (int i = 0; i < 20; ++i) {
+    GetHostByName("localhost", milliseconds(0), open, true);
+    EXPECT_TRUE(GetHostByName("localhost", milliseconds(10000), broken, true).empty());
+  }
+  EXPECT_TRUE(WaitForThreads(before));
 }
 
 TEST(LocalNetworkTest, NamesTheKindOfNetwork) {

@@ -90,6 +90,11 @@ TEST_F(LongLinkTest, CarriesEverythingBothWays) {
   EXPECT_FALSE(client.link.Send("too early"));
   ASSERT_TRUE(client.Establish());
   const auto channel = client.link.channel_id();
+  const ConnectProfile profile = client.link.Profile();
+  EXPECT_EQ(client.link.ConnectStatus(), kTcpConnected);
+  EXPECT_EQ(profile.ip_index, 0);
+  EXPECT_EQ(profile.port, server.port());
+  EXPECT_EQ(profile.local_ip, "127.0.0.1");
 
   std::string sent;
   for (int i = 0; i < 3000; ++i) {
@@ -250,6 +255,11 @@ TEST_F(LongLinkTest, GoesThroughAProxy) {
     EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
     EXPECT_EQ(refused.reports.size(), 2u);
   }
+
+  LinkOptions options;
+  options.proxy.type = comm::ProxyInfo_t::kSocks5;
+  Client without(root_, {server.port()}, options);  // nobody knows where the proxy is
+  EXPECT_TRUE(without.Establish());
 }
 
 TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {
@@ -257,7 +267,7 @@ TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {
   LinkOptions options;
   options.idle = milliseconds(200);
   Client client(root_, {server.port()}, options);
-  ASSERT_TRUE(client.Establish());
+  client.link.MakeSureConnected();
   EXPECT_EQ(client.End(), (End{kEctIdleClose, kCodeIdle}));
 }
 

@@ -131,6 +131,7 @@ TEST_F(TcpConnectionTest, TellsWhichServersFailed) {
 TEST_F(TcpConnectionTest, MayGoAtAnyMomentOnAnyThread) {
   TlsServer server(server_);
   ServeAt(server.port());
+  const auto threads = Threads();
   for (int i = 0; i < 200; ++i) {
     auto connection = Make();
     OnSession([this, connection] {
@@ -149,6 +150,7 @@ TEST_F(TcpConnectionTest, MayGoAtAnyMomentOnAnyThread) {
         break;
     }
   }
+  EXPECT_TRUE(WaitForThreads(threads));
 }
 
 }  // namespace

@@ -124,6 +124,11 @@ TEST_F(TlsNodeTest, SaysNothingToTheWrongPeer) {
     client.OnWrite("secret", out);
     EXPECT_EQ(server.Read(out), each.good ? "secret" : "");
   }
+  setup_.check_peer = false;  // whoever asks for it gets it
+  Server anybody(MakeServer(other_root, "DNS:other.test"));
+  TlsNode client(setup_, "host.test");
+  EXPECT_EQ(Talk(client, anybody), Result::kOk);
+  EXPECT_TRUE(client.established());
 }
 
 TEST_F(TlsNodeTest, OffersOneVersionAndOneCurve) {
