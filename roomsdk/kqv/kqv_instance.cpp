@@ -1,0 +1,157 @@
+// The one engine of the process, and the way of all log lines to the application.
+#include <openssl/crypto.h>
+
+#include <atomic>
+#include <cstdio>
+#include <mutex>
+
+#include "messaging/engine/wqx_log.h"
+#include "messaging/loop/log_message.h"
+#include "nolm/base/callback_slot.h"
+#include "roomsdk/kqv/kqv_engine_proxy.h"
+#include "roomsdk/kqv/kqv_services.h"
+#include "roomsdk/kqv/kqv_thread_service.h"
+
+namespace tessmar::kqv {
+
+using zunaloop::Log;
+
+namespace {
+
+// Most applications exit without releasing the engine. Its threads may be within OpenSSL at that moment, so
+// OpenSSL must not tear itself down.
+[[maybe_unused]] const int kept_at_exit = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
+
+struct Instance {
+  std::mutex mutex;
+  std::shared_ptr<KQVEngine> engine;
+  std::shared_ptr<KQVEngineProxy> proxy;  // the same engine, unless a backend was asked for by itself
+  KqvEngineType type = KqvEngineType::kNone;
+};
+Instance& TheInstance() {
+  static Instance& instance = *new Instance;  // threads may still ask while the process ends
+  return instance;
+}
+
+/// Takes lines from any thread, and gives them to the application on a thread of its own: a slow handler
+/// holds up nobody who logs.
+class WQXLogHandlerImpl final : public wqx::WQXLogHandler {
+ public:
+  void OnLog(wqx::WQXLogLevel level, const std::string& text) override {
+    thread_.Post([sink = sink_, level, text] {
+      try {
+        sink->handler(static_cast<KQVLogLevel>(level), text);
+      } catch (...) {  // logging that would come back here
+        if (!sink->threw.exchange(true)) std::fputs("[kqv]the log handler threw\n", stderr);
+      }
+    });
+  }
+  /// When it returns, the handler before gets no more lines.
+  void SetLogHandler(const std::shared_ptr<KQVLogHandler>& handler) {
+    sink_->handler.Set(
+        [handler](KQVLogLevel level, const std::string& line) { handler->OnLog(level, line); });
+  }
+  /// Delivers what has come. Later lines are dropped.
+  void End() { thread_.End(); }
+
+ private:
+  struct Sink {
+    nolm::base::CallbackSlot<void(KQVLogLevel level, const std::string& line)> handler;
+    std::atomic<bool> threw = false;
+  };
+  const std::shared_ptr<Sink> sink_ = std::make_shared<Sink>();
+  WorkThread thread_;
+};
+
+}  // namespace
+
+// ---- The engine ----
+
+std::shared_ptr<KQVEngine> KQVEngine::CreateKQVEngine(KqvEngineType type) {
+  return kqv::CreateKQVEngine(type, {});
+}
+
+std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions options) {
+  Instance& the = TheInstance();
+  std::unique_lock lock(the.mutex);
+  const bool exists = the.engine != nullptr;
+  const auto backend = options.backends.find(type);
+  if (!exists && backend != options.backends.end()) {
+    if (type == KqvEngineType::kRoom)
+      the.engine = the.proxy = KQVEngineProxy::Create(std::move(options));
+    else
+      the.engine = backend->second();
+    the.type = type;
+  }
+  const auto engine = the.engine;
+  lock.unlock();
+  if (exists)
+    Log(zunaloop::kWarning, "[kqv] KQVEngine already exist.");
+  else if (!engine)
+    Log(zunaloop::kWarning, "[kqv] CreateKQVEngine fail, unknown KqvEngineType:", type);
+  else
+    Log(zunaloop::kInfo,
+        "[kqv]  KQVEngine created. engine type:", type == KqvEngineType::kMessaging ? "wqx" : "kqv");
+  return engine;
+}
+
+std::shared_ptr<KQVEngine> KQVEngine::GetKQVEngine() {
+  std::lock_guard lock(TheInstance().mutex);
+  return TheInstance().engine;
+}
+
+KqvEngineType KQVEngine::GetEngineType() {
+  std::lock_guard lock(TheInstance().mutex);
+  return TheInstance().proxy ? TheInstance().proxy->GetEngineType() : TheInstance().type;
+}
+
+void KQVEngine::ReleaseKQVEngine() {
+  Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine Start");
+  Instance& the = TheInstance();
+  std::unique_lock lock(the.mutex);
+  auto engine = std::exchange(the.engine, nullptr);
+  const auto proxy = std::exchange(the.proxy, nullptr);
+  the.type = KqvEngineType::kNone;
+  lock.unlock();  // what the end of an engine calls may ask for it
+  if (proxy) proxy->Uninit();
+  engine = nullptr;
+  Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine End");
+}
+
+void KQVEngine::ResetUserData(const std::string&, const std::string&, const std::string&,
+                              const std::shared_ptr<KQVResetUserDataListener>&) {}
+void KQVEngine::ResetUserData(const std::string&, const std::string&, const std::string&, SuccessFunction,
+                              FailureFunction) {}
+
+// The listener forms are the function forms.
+void KQVEngine::Start(const std::shared_ptr<KQVEngineStartListener>& listener) {
+  Start(TellSuccess(listener), TellFailure(listener));
+}
+void KQVEngine::CreateKQVManager(const std::string& uid,
+                                 const std::shared_ptr<KQVManagerCreateListener>& listener) {
+  OnManager on_success;
+  if (listener) on_success = [listener](const auto& manager) { listener->OnSuccess(manager); };
+  CreateKQVManager(uid, std::move(on_success), TellFailure(listener));
+}
+void KQVEngine::ReleaseKQVManager(const std::string& uid,
+                                  const std::shared_ptr<KQVReleaseManagerListener>& listener) {
+  ReleaseKQVManager(uid, TellSuccess(listener), TellFailure(listener));
+}
+
+// ---- The log ----
+
+void KQVEngine::SetLogHandler(KQVLogLevel level, const std::shared_ptr<KQVLogHandler>& handler) {
+  static std::mutex& mutex = *new std::mutex;
+  static auto& current = *new std::shared_ptr<WQXLogHandlerImpl>;
+  std::unique_lock lock(mutex);
+  if (handler && !current) current = std::make_shared<WQXLogHandlerImpl>();
+  const auto bridge = handler ? current : std::exchange(current, nullptr);
+  wqx::SetLogHandler(static_cast<wqx::WQXLogLevel>(level), handler ? bridge : nullptr);
+  lock.unlock();  // the handler before may be running, and may be here too
+  if (handler)
+    bridge->SetLogHandler(handler);
+  else if (bridge)
+    bridge->End();
+}
+
+}  // namespace tessmar::kqv
