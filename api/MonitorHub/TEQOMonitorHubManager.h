@@ -14,18 +14,18 @@
 #include "roomsdk/monitorhub/monitorhub_module.h"
 #include "roomsdk/network/cloudconfig.h"
 
-/// A value that is read and written whole, from any thread.
+/// A property that is read and written whole, from any thread: `x()` and `x = value`.
 template <class T>
 class TEQOAtomic {
  public:
   TEQOAtomic() = default;
   explicit TEQOAtomic(T value) : value_(std::move(value)) {}
 
-  T get() const {
+  T operator()() const {
     const std::lock_guard lock(mutex_);
     return value_;
   }
-  void set(T value) {
+  void operator=(T value) {
     const std::lock_guard lock(mutex_);
     std::swap(value_, value);
   }
@@ -36,48 +36,28 @@ class TEQOAtomic {
 };
 
 /// Whom telemetry speaks of. It is read when monitoring starts.
-class TEQOMonitorHubConfigModel {
- public:
-  std::string appID() const { return appID_.get(); }
-  void setAppID(std::string appID) { appID_.set(std::move(appID)); }
-  std::string userID() const { return userID_.get(); }
-  void setUserID(std::string userID) { userID_.set(std::move(userID)); }
-  std::string deviceID() const { return deviceID_.get(); }
-  void setDeviceID(std::string deviceID) { deviceID_.set(std::move(deviceID)); }
-  std::string roomID() const { return roomID_.get(); }
-  void setRoomID(std::string roomID) { roomID_.set(std::move(roomID)); }
-  std::string roomOwnerID() const { return roomOwnerID_.get(); }
-  void setRoomOwnerID(std::string roomOwnerID) { roomOwnerID_.set(std::move(roomOwnerID)); }
-  bool prereleaseEnvironment() const { return prereleaseEnvironment_.get(); }
-  void setPrereleaseEnvironment(bool prerelease) { prereleaseEnvironment_.set(prerelease); }
-  std::string bizID() const { return bizID_.get(); }
-  void setBizID(std::string bizID) { bizID_.set(std::move(bizID)); }
-  std::optional<std::string> bizType() const { return bizType_.get(); }
-  void setBizType(std::optional<std::string> bizType) { bizType_.set(std::move(bizType)); }
+struct TEQOMonitorHubConfigModel {
+  TEQOAtomic<std::string> appID, userID, deviceID, roomID, roomOwnerID, bizID;
+  TEQOAtomic<std::optional<std::string>> bizType;
+  TEQOAtomic<bool> prereleaseEnvironment;
 
- private:
-  TEQOAtomic<std::string> appID_, userID_, deviceID_, roomID_, roomOwnerID_, bizID_;
-  TEQOAtomic<bool> prereleaseEnvironment_;
-  TEQOAtomic<std::optional<std::string>> bizType_;
+  // For callers that still write it by these.
+  void setAppID(std::string value) { appID = std::move(value); }
+  void setUserID(std::string value) { userID = std::move(value); }
+  void setDeviceID(std::string value) { deviceID = std::move(value); }
+  void setRoomID(std::string value) { roomID = std::move(value); }
+  void setBizID(std::string value) { bizID = std::move(value); }
+  void setBizType(std::optional<std::string> value) { bizType = std::move(value); }
+  void setPrereleaseEnvironment(bool value) { prereleaseEnvironment = value; }
 };
 
 /// What a player shows.
-class TEQOMonitorHubVideoPlayerModel {
- public:
-  std::int64_t status() const { return status_.get(); }  // 1 while frames are shown
-  void setStatus(std::int64_t status) { status_.set(status); }
-  std::optional<std::string> contentID() const { return contentID_.get(); }
-  void setContentID(std::optional<std::string> contentID) { contentID_.set(std::move(contentID)); }
-  std::optional<std::string> playType() const { return playType_.get(); }  // "live" or "vod"
-  void setPlayType(std::optional<std::string> playType) { playType_.set(std::move(playType)); }
-  std::string url() const { return url_.get(); }
-  void setUrl(std::string url) { url_.set(std::move(url)); }
-  std::string protocol() const { return protocol_.get(); }  // "hls", "flv", …
-  void setProtocol(std::string protocol) { protocol_.set(std::move(protocol)); }
-  std::int32_t videoWidth() const { return videoWidth_.get(); }
-  void setVideoWidth(std::int32_t width) { videoWidth_.set(width); }
-  std::int32_t videoHeight() const { return videoHeight_.get(); }
-  void setVideoHeight(std::int32_t height) { videoHeight_.set(height); }
+struct TEQOMonitorHubVideoPlayerModel {
+  TEQOAtomic<std::int64_t> status;  // 1 while frames are shown
+  TEQOAtomic<std::optional<std::string>> contentID;
+  TEQOAtomic<std::optional<std::string>> playType{"live"};  // or "vod"
+  TEQOAtomic<std::string> url, protocol;                    // "hls", "flv", …
+  TEQOAtomic<std::int32_t> videoWidth, videoHeight;
 
   /// The frames since the last call: reading the count starts it anew.
   std::int64_t renderedVideoFrameCount() { return frames_.exchange(0); }
@@ -85,51 +65,23 @@ class TEQOMonitorHubVideoPlayerModel {
   void addRenderedVideoFrame() { ++frames_; }
 
  private:
-  TEQOAtomic<std::int64_t> status_;
   std::atomic<std::int64_t> frames_ = 0;
-  TEQOAtomic<std::optional<std::string>> contentID_, playType_{"live"};
-  TEQOAtomic<std::string> url_, protocol_;
-  TEQOAtomic<std::int32_t> videoWidth_, videoHeight_;
 };
 
 /// Whether the user streams.
-class TEQOMonitorHubLivePusherModel {
- public:
-  std::int64_t status() const { return status_.get(); }  // 1 while streaming
-  void setStatus(std::int64_t status) { status_.set(status); }
-
- private:
-  TEQOAtomic<std::int64_t> status_;
+struct TEQOMonitorHubLivePusherModel {
+  TEQOAtomic<std::int64_t> status;  // 1 while streaming
 };
 
 /// What the user does in a conference.
-class TEQOMonitorHubRTCModel {
- public:
+struct TEQOMonitorHubRTCModel {
   using Statistics = std::map<std::string, std::string>;
 
-  std::int64_t status() const { return status_.get(); }  // 1 while in a conference
-  void setStatus(std::int64_t status) { status_.set(status); }
-  std::optional<std::string> contentID() const { return contentID_.get(); }
-  void setContentID(std::optional<std::string> contentID) { contentID_.set(std::move(contentID)); }
-  bool isHost() const { return isHost_.get(); }
-  void setIsHost(bool isHost) { isHost_.set(isHost); }
-  std::int32_t cameraImageWidth() const { return cameraImageWidth_.get(); }
-  void setCameraImageWidth(std::int32_t width) { cameraImageWidth_.set(width); }
-  std::int32_t cameraImageHeight() const { return cameraImageHeight_.get(); }
-  void setCameraImageHeight(std::int32_t height) { cameraImageHeight_.set(height); }
-  Statistics cameraVideoStreamStatistics() const { return camera_.get(); }
-  void setCameraVideoStreamStatistics(Statistics statistics) { camera_.set(std::move(statistics)); }
-  Statistics screenVideoStreamStatistics() const { return screen_.get(); }
-  void setScreenVideoStreamStatistics(Statistics statistics) { screen_.set(std::move(statistics)); }
-  Statistics audioStreamStatistics() const { return audio_.get(); }
-  void setAudioStreamStatistics(Statistics statistics) { audio_.set(std::move(statistics)); }
-
- private:
-  TEQOAtomic<std::int64_t> status_;
-  TEQOAtomic<std::optional<std::string>> contentID_;
-  TEQOAtomic<bool> isHost_;
-  TEQOAtomic<std::int32_t> cameraImageWidth_, cameraImageHeight_;
-  TEQOAtomic<Statistics> camera_, screen_, audio_;
+  TEQOAtomic<std::int64_t> status;  // 1 while in a conference
+  TEQOAtomic<std::optional<std::string>> contentID;
+  TEQOAtomic<bool> isHost;
+  TEQOAtomic<std::int32_t> cameraImageWidth, cameraImageHeight;
+  TEQOAtomic<Statistics> cameraVideoStreamStatistics, screenVideoStreamStatistics, audioStreamStatistics;
 };
 
 /// From any thread. What is reported reaches telemetry in the order of the calls, on a queue of its own.
@@ -153,9 +105,9 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
 
   std::shared_ptr<TEQOMonitorHubConfigModel> configModel() const { return configModel_; }
   std::shared_ptr<TEQOMonitorHubVideoPlayerModel> videoPlayerModel() const { return videoPlayerModel_; }
-  std::shared_ptr<TEQOMonitorHubLivePusherModel> livePusherModel() const { return livePusherModel_.get(); }
+  std::shared_ptr<TEQOMonitorHubLivePusherModel> livePusherModel() const { return livePusherModel_(); }
   void setLivePusherModel(std::shared_ptr<TEQOMonitorHubLivePusherModel> model) {
-    livePusherModel_.set(std::move(model));
+    livePusherModel_ = std::move(model);
   }
   std::shared_ptr<TEQOMonitorHubRTCModel> rtcModel() const { return rtcModel_; }
 

@@ -16,7 +16,7 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   HttpServer server;
   auto module = std::make_shared<MonitorhubModule>();
   auto manager = std::make_shared<TEQOMonitorHubManager>(module);
-  manager->configModel()->setRoomID("room");
+  manager->configModel()->roomID = "room";
   manager->startMonitoring();
   manager->reportEvent(437, {{"error_code", "-3x"}, {"error_msg", "oh"}});
   manager->reportEvent(438);
@@ -42,9 +42,9 @@ TEST(MonitorHubManager, SamplesWhatTheUserDoes) {
   EXPECT_EQ(manager->OnHeartbeatProcess(), (Info{{"status", "not_start"}}));
 
   const auto rtc = manager->rtcModel();
-  rtc->setStatus(1);
-  rtc->setCameraImageWidth(640);
-  rtc->setCameraVideoStreamStatistics({{"sent_fps", "15"}});
+  rtc->status = 1;
+  rtc->cameraImageWidth = 640;
+  rtc->cameraVideoStreamStatistics = Info{{"sent_fps", "15"}};
   EXPECT_EQ(manager->OnHeartbeatProcess(), (Info{{"status", "rtc_participant"},
                                                  {"content_id", "null"},
                                                  {"camera_width", "640"},
@@ -58,12 +58,12 @@ TEST(MonitorHubManager, SamplesWhatTheUserDoes) {
                                                  {"audio_sent_bitrate", ""}}));
 
   manager->setLivePusherModel(std::make_shared<TEQOMonitorHubLivePusherModel>());
-  manager->livePusherModel()->setStatus(1);
+  manager->livePusherModel()->status = 1;
   EXPECT_EQ(manager->OnHeartbeatProcess(), (Info{{"status", "live_push"}}));
 
   const auto player = manager->videoPlayerModel();
-  player->setStatus(1);
-  player->setContentID("c");
+  player->status = 1;
+  player->contentID = "c";
   for (int i = 0; i < 30; ++i) player->addRenderedVideoFrame();
   Info sample = manager->OnHeartbeatProcess();
   EXPECT_EQ(sample, (Info{{"status", "live_play"},

@@ -1,0 +1,3 @@
+// What the library offers to the host application; everything else stays inside.
+#pragma once
+#define HALVERN_API [[gnu::visibility("default")]]

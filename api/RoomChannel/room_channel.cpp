@@ -1,0 +1,295 @@
+#include "api/RoomChannel/room_channel.h"
+
+#include <span>
+
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/Utilities/log.h"
+#include "api/Utilities/module_call.h"
+#include "platform/json.h"
+#include "roomsdk/network/room.h"
+
+using namespace tessmar::room;
+using halvern::CallModule;
+using halvern::Run;
+
+TEQORoomBasicInfo halvern::ToBasicInfo(const GetRoomDetailRsp& detail) {
+  TEQORoomBasicInfo room{.roomID = detail.roomId,
+                         .title = detail.title,
+                         .notice = detail.notice,
+                         .ownerID = detail.ownerId,
+                         .uv = detail.uv,
+                         .onlineCount = detail.onlineCount,
+                         .pluginInstanceInfo = {},
+                         .pv = detail.pv,
+                         .extension = detail.extension,
+                         .administers = detail.adminIdList};
+  for (const PluginInstance& plugin : detail.pluginInstanceModelList)
+    room.pluginInstanceInfo.instanceList.push_back(
+        {plugin.pluginId, plugin.instanceId, plugin.createTime, plugin.extension});
+  return room;
+}
+
+// Without a leave before it, when the engine ended: the likes' timer would keep the chat for ever.
+TEQORoomChannel::~TEQORoomChannel() {
+  if (chat_) chat_->destroy();
+}
+
+// ---- The delegate ----
+
+void TEQORoomChannel::setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) {
+  const std::lock_guard lock(mutex_);
+  delegate_ = std::move(delegate);
+}
+
+std::shared_ptr<TEQORoomChannelDelegate> TEQORoomChannel::delegate() const {
+  const std::lock_guard lock(mutex_);
+  return delegate_.lock();
+}
+
+void TEQORoomChannel::Send(TEQORoomChannelEvent event, const platform::Dict& info) {
+  if (const auto host = delegate()) host->onTEQORoomChannelEvent(event, info);
+}
+
+void TEQORoomChannel::Fail(TEQORoomChannelErrorCode code, const std::string& message) {
+  if (const auto host = delegate()) host->onTEQORoomChannelError(code, message);
+}
+
+// ---- Entering and leaving ----
+
+bool TEQORoomChannel::IsHere(int visit) const {
+  const std::lock_guard lock(mutex_);
+  return visit == visit_;
+}
+
+void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
+                                            const std::map<std::string, std::string>& extension) {
+  std::unique_lock lock(mutex_);
+  listening_ = true;
+  const int visit = visit_;
+  const bool entered = entered_;
+  lock.unlock();
+  TEQOMonitorHubManager::sharedInstance()->startMonitoring();
+  TEQOLogDebug("TEQORoomChannel(%p)::enterRoomWithUserNick(%@, %d),extension(%@)", this, nick, entered,
+               platform::ToJson(halvern::ToDict(extension)));
+
+  const auto self = shared_from_this();
+  if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) ext->SetListener(roomID_, self);
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
+      [self, visit](const EnterRoomRsp&) { self->Entered(visit); },
+      [self, visit](const std::string& message) {
+        if (!self->IsHere(visit)) return;
+        TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
+        self->Fail(TEQORoomChannelErrorFailedToEnterRoom, message);
+      });
+}
+
+void TEQORoomChannel::Entered(int visit) {
+  {
+    const std::lock_guard lock(mutex_);
+    if (visit != visit_) return;
+    entered_ = true;
+  }
+  const auto self = shared_from_this();
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::GetRoomDetail, {roomID_},
+      [self, visit](const GetRoomDetailRsp& detail) { self->Bind(visit, detail); },
+      [self, visit](const std::string& message) {
+        if (!self->IsHere(visit)) return;
+        TEQOLogError("TEQORoomChannel::error FailedToGetRoomDetail");
+        self->Fail(TEQORoomChannelErrorFailedToGetRoomDetail, message);
+      });
+}
+
+void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
+  const std::string* chatID = nullptr;
+  {
+    const std::lock_guard lock(mutex_);
+    if (visit != visit_) return;
+    ownerID_ = detail.ownerId;
+    for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
+      if (plugin.pluginId == PluginType::CHAT) chatID = &plugin.instanceId;
+      if (plugin.pluginId == PluginType::LIVE) liveID_ = plugin.instanceId;
+      if (plugin.pluginId == PluginType::RTC) rtcID_ = plugin.instanceId;
+      if (plugin.pluginId == PluginType::WITHEBOARD) whiteboardID_ = plugin.instanceId;
+    }
+  }
+  TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)",
+              nolm::base::Printable(detail.ownerId));
+  if (chatID)
+    if (const auto chat = Chat()) chat->setChatID(*chatID);
+
+  Send(TEQORoomChannelEventEntered, {});
+  if (!IsHere(visit)) return;
+  Send(TEQORoomChannelEventRoomInfoUpdated, {{"type", "updateRoomInfo"},
+                                             {"title", detail.title},
+                                             {"notice", detail.notice},
+                                             {"onlineCount", detail.onlineCount},
+                                             {"uv", detail.uv},
+                                             {"pv", detail.pv},
+                                             {"extension", halvern::ToDict(detail.extension)}});
+}
+
+std::shared_ptr<TEQOChat> TEQORoomChannel::Chat() {
+  std::unique_lock lock(mutex_);
+  if (chat_ || !entered_) return chat_;
+  const auto chat = chat_ = std::make_shared<TEQOChat>(userID_);
+  lock.unlock();
+  TEQOLogInfo("TEQORoomChannel::create TEQOChat(%p)", chat.get());
+  return chat;
+}
+
+void TEQORoomChannel::leaveRoom() {
+  TEQOLogInfo("TEQORoomChannel::Leaving room");
+  std::unique_lock lock(mutex_);
+  ++visit_;
+  listening_ = entered_ = false;
+  const auto chat = std::exchange(chat_, nullptr);
+  lock.unlock();
+  if (chat) chat->destroy();
+
+  // The service knows users, not channels: when another one has come into the room, the user stays there.
+  const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  if (ext && ext->SetListener(roomID_, nullptr, this)) return Send(TEQORoomChannelEventLeft, {});
+  TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
+  const auto self = shared_from_this();
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::LeaveRoom, {roomID_},
+      [self](const LeaveRoomRsp&) { self->Send(TEQORoomChannelEventLeft, {}); },
+      [self](const std::string& message) {
+        TEQOLogError("TEQORoomChannel::error FailedToLeaveRoom");
+        self->Fail(TEQORoomChannelErrorFailedToLeaveRoom, message);
+      });
+}
+
+// ---- The room ----
+
+void TEQORoomChannel::getRoomDetail(std::function<void(const std::optional<TEQORoomBasicInfo>&)> callback) {
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::GetRoomDetail, {roomID_},
+      [callback](const GetRoomDetailRsp& detail) { Run(callback, halvern::ToBasicInfo(detail)); },
+      [callback](const std::string&) { Run(callback, std::nullopt); });
+}
+
+void TEQORoomChannel::updateRoomTitle(const std::string& title, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogInfo("TEQORoomChannel::updateRoomTitle(%@) by %@", title, userID_);
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::UpdateRoomTitle, {roomID_, title},
+      [onSuccess = std::move(onSuccess)](const UpdateRoomTitleRsp&) { Run(onSuccess); },
+      std::move(onFailure));
+}
+
+void TEQORoomChannel::updateRoomNotice(const std::string& notice, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogInfo("TEQORoomChannel::updateRoomNotice(%@) by %@", notice, userID_);
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::UpdateRoomNotice, {roomID_, notice},
+      [onSuccess = std::move(onSuccess)](const UpdateRoomNoticeRsp&) { Run(onSuccess); },
+      std::move(onFailure));
+}
+
+void TEQORoomChannel::getRoomUserListWithPageNum(
+    std::int32_t pageNum, std::int32_t pageSize,
+    std::function<void(const TEQORoomChannelUserListResponse&)> onSuccess, OnFailure onFailure) {
+  TEQOLogInfo("TEQORoomChannel::getRoomUserList(%d, %d) by %@", pageNum, pageSize, userID_);
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::GetRoomUserList, {roomID_, pageNum, pageSize},
+      [onSuccess = std::move(onSuccess)](const GetRoomUserListRsp& rsp) {
+        TEQORoomChannelUserListResponse users{rsp.total, {}, rsp.hasMore};
+        for (const RoomUserModel& user : rsp.userList)
+          users.userList.push_back({user.openId, user.nick, user.role, user.extension});
+        Run(onSuccess, users);
+      },
+      std::move(onFailure));
+}
+
+void TEQORoomChannel::kickRoomUserWithUserID(const std::string& userID, OnSuccess onSuccess,
+                                             OnFailure onFailure) {
+  kickRoomUserWithUserID(userID, 300, std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQORoomChannel::kickRoomUserWithUserID(const std::string& userID, std::int32_t kickedSeconds,
+                                             OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogInfo("TEQORoomChannel::kickRoomUser(%@, %d) by %@", userID, kickedSeconds, userID_);
+  CallModule<RoomModule>(
+      userID_, &RoomRpcInterface::KickRoomUser, {roomID_, userID, kickedSeconds},
+      [onSuccess = std::move(onSuccess)](const KickRoomUserRsp&) { Run(onSuccess); }, std::move(onFailure));
+}
+
+// ---- Pushes: the service's numbers become the host's, and what isn't in a table is dropped ----
+
+namespace {
+
+struct Code {
+  std::int32_t pushed;
+  std::int64_t type;
+};
+constexpr Code kRoom[] = {
+    {20000, TEQORoomMessageUserEntered},  {20001, TEQORoomMessageUserLeft},
+    {20002, TEQORoomMessageTitleUpdated}, {20003, TEQORoomMessageNoticeUpdated},
+    {20004, TEQORoomMessageUserKicked},   {20005, TEQORoomMessagePluginInstanceChanged}};
+constexpr Code kChat[] = {{10000, TEQORoomMessageCommentReceived},
+                          {10001, TEQORoomMessageLikeReceived},
+                          {10002, TEQORoomMessageUserMuted},
+                          {10003, TEQORoomMessageAllMuted},
+                          {30000, TEQORoomMessageCustomReceived}};
+constexpr Code kLive[] = {{1001, 0x2000}, {1002, 0x2001}, {1003, 0x2002}, {1005, 0x2003}, {1006, 0x2004}};
+constexpr Code kRtc[] = {{1, 0x3000}, {2, 0x3001}, {3, 0x3002}, {4, 0x3003},  {5, 0x3004},  {6, 0x3005},
+                         {7, 0x3006}, {8, 0x3007}, {9, 0x3008}, {10, 0x3009}, {11, 0x300A}, {12, 0x300B}};
+constexpr Code kClass[] = {{1, 0x4000}, {2, 0x4001}};
+
+constexpr std::int64_t kUnknown = -1;
+std::int64_t TypeIn(std::span<const Code> codes, std::int32_t pushed) {
+  for (const Code& code : codes)
+    if (code.pushed == pushed) return code.type;
+  return kUnknown;
+}
+
+platform::Value Parse(const std::string& json) {
+  return platform::ParseJson(json).value_or(platform::Value());
+}
+
+}  // namespace
+
+void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const RoomNotificationModel& message,
+                           const std::string& data) {
+  TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%@)",
+          nolm::base::Printable(message.messageId), message.type, nolm::base::Printable(message.data));
+  {
+    const std::lock_guard lock(mutex_);
+    if (type == kUnknown || !listening_) return;
+  }
+  Send(TEQORoomChannelEventMessageReceived,
+       {{"type", type}, {"message_id", message.messageId}, {"data", data}});
+}
+
+void TEQORoomChannel::OnRoomMessage(const RoomNotificationModel& message) {
+  Pass(TEQOLoggerManager::kInfo, TypeIn(kRoom, message.type), message, message.data);
+}
+
+void TEQORoomChannel::OnChatMessage(const RoomNotificationModel& message) {
+  Pass(TEQOLoggerManager::kInfo, TypeIn(kChat, message.type), message, message.data);
+}
+
+void TEQORoomChannel::OnLiveMessage(const RoomNotificationModel& message) {
+  if (message.type == 1002) {
+    const std::string liveID = Parse(message.data).ToDict()["liveId"].ToText();
+    const std::lock_guard lock(mutex_);
+    if (listening_) liveID_ = liveID;
+  }
+  Pass(TEQOLoggerManager::kInfo, TypeIn(kLive, message.type), message, "");
+}
+
+void TEQORoomChannel::OnRtcMessage(const RoomNotificationModel& message) {
+  if (message.type == 5) {
+    const platform::Value data = Parse(message.data);
+    if (const auto* conference = data.ToDict()["confInfoModel"].If<platform::Dict>()) {
+      const std::lock_guard lock(mutex_);
+      if (listening_) rtcID_ = (*conference)["confId"].ToText();
+    }
+  }
+  Pass(TEQOLoggerManager::kDebug, TypeIn(kRtc, message.type), message, message.data);
+}
+
+void TEQORoomChannel::OnClassSceneMessage(const RoomNotificationModel& message) {
+  Pass(TEQOLoggerManager::kDebug, TypeIn(kClass, message.type), message, message.data);
+}

@@ -1,0 +1,488 @@
+#include "api/RoomEngine/TEQORoomEngine.h"
+
+#include <atomic>
+#include <future>
+#include <mutex>
+#include <optional>
+#include <set>
+
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/RoomChannel/room_channel.h"
+#include "api/Utilities/TEQOEnvironments.h"
+#include "api/Utilities/log.h"
+#include "api/Utilities/module_call.h"
+#include "nolm/ryx/network_service.h"
+#include "platform/network.h"
+#include "platform/notification_center.h"
+#include "platform/queue.h"
+#include "platform/system.h"
+#include "roomsdk/kqv/kqv_engine.h"
+#include "roomsdk/network/chat.h"
+#include "roomsdk/network/doc.h"
+#include "roomsdk/network/live.h"
+#include "roomsdk/network/room.h"
+#include "roomsdk/network/rtc.h"
+#include "roomsdk/network/sceneclass.h"
+#include "roomsdk/network/scenelive.h"
+#include "roomsdk/network/wb.h"
+
+using namespace tessmar;
+using halvern::CallModule;
+using halvern::ErrorText;
+using halvern::Run;
+using kqv::KQVEngine;
+using platform::Reachability;
+using wqx::WQXConnectionStatus;
+using wqx::WQXError;
+
+constexpr std::chrono::seconds kReleaseLimit{3};
+
+// ---- The reply to a request for tokens ----
+
+struct [[gnu::visibility("hidden")]] TEQORoomEngineTokenReply::State {
+  explicit State(Answer answer) : answer(std::move(answer)) {}
+  ~State() { Give(nullptr, true); }
+  void Give(const TEQORoomEngineAuthToken* token, bool supported) {
+    if (!answered.exchange(true)) answer(token, supported);
+  }
+  const Answer answer;
+  std::atomic<bool> answered = false;
+};
+
+TEQORoomEngineTokenReply::TEQORoomEngineTokenReply(Answer answer)
+    : state_(std::make_shared<State>(std::move(answer))) {}
+void TEQORoomEngineTokenReply::operator()(const TEQORoomEngineAuthToken& token) const {
+  state_->Give(&token, true);
+}
+void TEQORoomEngineTokenReply::unsupported() const { state_->Give(nullptr, false); }
+
+void TEQORoomEngineDelegate::onLog(const std::string& line) { platform::SystemLog(line); }
+
+// ---- The engine ----
+
+// What the layers below talk to. They may hold it longer than the engine runs.
+class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
+    : public kqv::KQVAuthTokenCallback,
+      public wqx::WQXAuthListener,
+      public kqv::KQVLogHandler,
+      public TEQOLoggerManagerDelegate,
+      public std::enable_shared_from_this<TEQORoomEngine::Impl> {
+ public:
+  std::shared_ptr<TEQORoomEngineDelegate> delegate() const {
+    const std::lock_guard lock(mutex_);
+    return delegate_.lock();
+  }
+  void set_delegate(std::weak_ptr<TEQORoomEngineDelegate> delegate) {
+    const std::lock_guard lock(mutex_);
+    delegate_ = std::move(delegate);
+  }
+  std::string userID() const {
+    const std::lock_guard lock(mutex_);
+    return userID_;
+  }
+  TEQORoomEngineConfig config() const {
+    const std::lock_guard lock(mutex_);
+    return config_;
+  }
+
+  bool IsStarted() const {
+    const auto engine = KQVEngine::GetKQVEngine();
+    return engine && engine->IsStarted();
+  }
+  void Start(const TEQORoomEngineConfig& config);
+  void Login(const std::string& userID);
+  bool IsLogined(const std::string& userID) const;
+  void Logout(OnSuccess onSuccess, OnFailure onFailure);
+  std::shared_ptr<TEQORoomChannelProtocol> MakeChannel(
+      const std::string& roomID, std::optional<std::string> bizType, const std::string& bizID);
+  void Release();
+
+  // From the layers below
+  void OnCallback(const std::string& uid, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>& callback,
+                  wqx::WQXAuthTokenExpiredReason reason) override;
+  void OnConnectionStatusChanged(WQXConnectionStatus status) override;
+  void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
+    TEQOLogError("TEQORoomEngine::onGetAuthCodeFailed(%ld, %@)", code, reason);
+  }
+  void OnLocalLogin() override {
+    TEQOLogInfo("TEQORoomEngine::onLocalLogin");
+    Send(TEQORoomEngineEventLoggedIn);
+  }
+  void OnKickout(const std::string& reason) override;
+  void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
+  void OnMainServerCookieRefresh(const std::string&) override {}
+  void OnLog(kqv::KQVLogLevel level, const std::string& line) override;
+  void onLogMessage(const std::string& line) override {
+    if (const auto host = delegate()) return host->onLog(line);
+    platform::SystemLog(line);
+  }
+
+ private:
+  void Send(TEQORoomEngineEvent event) const {
+    if (const auto host = delegate()) host->onTEQORoomEngineEvent(event, {});
+  }
+  void Fail(TEQORoomEngineErrorCode code, const std::string& message) const {
+    if (const auto host = delegate()) host->onTEQORoomEngineError(code, message);
+  }
+  void Configure(KQVEngine & engine, const TEQORoomEngineConfig& config);
+  static void OnReachability(Reachability::Status status);
+
+  mutable std::mutex mutex_;
+  std::weak_ptr<TEQORoomEngineDelegate> delegate_;
+  TEQORoomEngineConfig config_;
+  std::string userID_;
+  std::set<std::string> users_;  // all who logged in since the start
+  bool starting_ = false;
+  std::unique_ptr<Reachability> reachability_;
+};
+
+void TEQORoomEngine::Impl::Configure(KQVEngine& engine, const TEQORoomEngineConfig& config) {
+  auto& environments = TEQOEnvironments::shareInstance();
+  const auto settings = engine.GetSettingService();
+  settings->SetDataPath(environments.dataPath());
+  settings->SetAppKey(config.appKey);
+  settings->SetEnvType(environments.usePrereleaseEnvironment() ? wqx::WQXEnvType::pre_release
+                                                               : wqx::WQXEnvType::online);
+  settings->SetLonglinkServerAddress(environments.longLinkAddr());
+  settings->SetOSName(environments.osName());
+  settings->SetAppName("KelmoSDK");
+  settings->SetAppVersion(environments.appVersion());
+  settings->SetOSVersion(environments.osVersion());
+  settings->SetDisableSslVerify(false);
+  settings->SetDeviceId(config.deviceID);
+  settings->SetDeviceName(environments.deviceName());
+  settings->SetDeviceType(environments.deviceType());
+  settings->SetAppID(config.appID);
+  settings->SetAuthTokenCallback(std::static_pointer_cast<kqv::KQVAuthTokenCallback>(shared_from_this()));
+}
+
+void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
+  std::unique_lock lock(mutex_);
+  const bool started = IsStarted();
+  const bool starting = starting_;  // its outcome, which may be on its way, is this one's too
+  if (!started) {
+    config_ = config;
+    starting_ = true;
+    if (!reachability_) reachability_ = std::make_unique<Reachability>(OnReachability);
+  }
+  lock.unlock();
+  TEQOLogDebug("TEQORoomEngine::globalInitOnceWithConfig(%p), isStarted(%d)", &config, started);
+  if (started) return starting ? void() : Send(TEQORoomEngineEventStarted);
+
+  TEQOLoggerManager::sharedInstance().setDelegate(weak_from_this());
+  KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, shared_from_this());
+  const auto engine = KQVEngine::CreateKQVEngine(kqv::KqvEngineType::kRoom);
+  Configure(*engine, config);
+  if (starting) return;
+
+  for (const auto& module :
+       {room::RoomModule::GetModuleInfo(), live::LiveModule::GetModuleInfo(),
+        chat::ChatModule::GetModuleInfo(), rtc::RtcModule::GetModuleInfo(), wb::WbModule::GetModuleInfo(),
+        doc::DocModule::GetModuleInfo(), scenelive::SceneliveModule::GetModuleInfo(),
+        sceneclass::SceneclassModule::GetModuleInfo(), cloudconfig::CloudconfigModule::GetModuleInfo()})
+    engine->RegisterModule(module);
+
+  const auto ended = [self = shared_from_this()] {
+    const std::lock_guard lock(self->mutex_);
+    self->starting_ = false;
+    return self;
+  };
+  engine->Start(
+      [ended] {
+        const auto self = ended();
+        TEQOLogInfo("TEQORoomEngine::kqvEngine started.");
+        self->Send(TEQORoomEngineEventStarted);
+      },
+      [ended](const WQXError& error) {
+        const auto self = ended();
+        TEQOLogError("TEQORoomEngine::kqvEngine failed to start with error(%@).", ErrorText(error));
+        self->Fail(TEQORoomEngineErrorFailedToStart, ErrorText(error));
+      });
+}
+
+void TEQORoomEngine::Impl::Release() {
+  std::unique_lock lock(mutex_);
+  auto reachability = std::move(reachability_);
+  const auto users = std::exchange(users_, {});
+  starting_ = false;
+  lock.unlock();
+  reachability.reset();
+  TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
+
+  // The modules let go of a user's rooms only with the user's manager. On a thread of the engine's own this
+  // can't be waited for.
+  if (const auto engine = KQVEngine::GetKQVEngine())
+    for (const std::string& user : users) {
+      const auto released = std::make_shared<std::promise<void>>();
+      const auto end = [released](auto&&...) { released->set_value(); };
+      engine->ReleaseKQVManager(user, end, end);
+      released->get_future().wait_for(kReleaseLimit);
+    }
+  KQVEngine::ReleaseKQVEngine();
+  KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
+}
+
+// ---- The network ----
+
+void TEQORoomEngine::Impl::OnReachability(Reachability::Status status) {
+  const bool available = status != Reachability::kNotReachable;
+  if (available)
+    TEQOLogDebug("TEQORoomEngine::network(%d) available now, notify nolm.", status);
+  else
+    TEQOLogDebug("TEQORoomEngine::network not available now, notify nolm.");
+  nolm::ryx::NotifyNetworkChange(available);
+  const char* name = "kTEQOReachabilityBecameUnrechableNotification";
+  if (status == Reachability::kReachableViaWifi) name = "kTEQOReachabilityBecameWiFiNotification";
+  if (status == Reachability::kReachableViaMobile) name = "kTEQOReachabilityBecameWWANNotification";
+  platform::MainQueue().Post([name] { platform::NotificationCenter::Post(name); });
+}
+
+// ---- Users ----
+
+bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) const {
+  const auto engine = KQVEngine::GetKQVEngine();
+  const auto manager = engine ? engine->GetKQVManager(userID) : nullptr;
+  const auto auth = manager ? manager->GetAuthService() : nullptr;
+  return auth && auth->GetConnectionStatus() == WQXConnectionStatus::CsAuthed;
+}
+
+void TEQORoomEngine::Impl::Login(const std::string& userID) {
+  const bool logined = IsLogined(userID);
+  TEQOLogDebug("TEQORoomEngine::loginWithUserID(%@), isLogined(%d)", userID, logined);
+  {
+    const std::lock_guard lock(mutex_);
+    userID_ = userID;
+    users_.insert(userID);
+  }
+  if (logined) return Send(TEQORoomEngineEventLoggedIn);
+  const auto engine = KQVEngine::GetKQVEngine();
+  if (!engine) return Fail(TEQORoomEngineErrorFailedToLogin, "The engine is not started.");
+
+  const auto self = shared_from_this();
+  engine->CreateKQVManager(
+      userID,
+      [self](const std::shared_ptr<kqv::KQVManager>& manager) {
+        const auto auth = manager->GetAuthService();
+        TEQOLogDebug("TEQORoomEngine::createKQVManagerWithBlock:manager(%p) authService(%p)", manager.get(),
+                     auth.get());
+        if (!auth) return self->Fail(TEQORoomEngineErrorFailedToLogin, "The user has no auth service.");
+        if (const auto ext =
+                cloudconfig::CloudconfigModule::GetModule(manager->GetUserId())->GetExtInterface())
+          ext->SetCloudconfigNotifyCb(TEQOMonitorHubManager::sharedInstance());
+        auth->AddListener(self);
+        auth->Login();
+      },
+      [self](const WQXError& error) {
+        TEQOLogError("TEQORoomEngine::failed to createWQXManager with error(%@).", ErrorText(error));
+        self->Fail(TEQORoomEngineErrorFailedToLogin, error.reason);
+      });
+}
+
+void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORoomEngine::logoutOnSuccess:onFailure");
+  if (!IsStarted()) {
+    TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
+    return Run(onSuccess);
+  }
+  const auto engine = KQVEngine::GetKQVEngine();
+  const auto manager = engine ? engine->GetKQVManager(userID()) : nullptr;
+  const auto auth = manager ? manager->GetAuthService() : nullptr;
+  if (!auth) {
+    TEQOLogError("TEQORoomEngine::please login before logout.");
+    return Run(onSuccess);
+  }
+  auth->Logout(
+      [onSuccess] {
+        TEQOLogDebug("TEQORoomEngine::logoutSucceeded");
+        Run(onSuccess);
+      },
+      [onFailure](const WQXError& error) {
+        TEQOLogDebug("TEQORoomEngine::logoutFailed");
+        Run(onFailure, ErrorText(error));
+      });
+  auth->RemoveListener(shared_from_this());
+}
+
+void TEQORoomEngine::Impl::OnKickout(const std::string& reason) {
+  TEQOLogInfo("TEQORoomEngine::onKickout(%@)", nolm::base::Printable(reason));
+  const auto self = shared_from_this();
+  Logout([self] { self->Send(TEQORoomEngineEventKickedOut); },
+         [self](const std::string&) { self->Send(TEQORoomEngineEventKickedOut); });
+}
+
+void TEQORoomEngine::Impl::OnCallback(const std::string& uid,
+                                      const std::shared_ptr<wqx::WQXAuthTokenGotCallback>& callback,
+                                      wqx::WQXAuthTokenExpiredReason reason) {
+  TEQOLogInfo("TEQORoomEngine::login onCallback(%d).", reason);
+  const auto host = delegate();
+  // The host knows one signed-in user: its tokens are never another's.
+  if (uid != userID()) return callback->OnFailure(-1, "invalid token.");
+
+  const TEQORoomEngineTokenReply reply([self = shared_from_this(), callback](
+                                           const TEQORoomEngineAuthToken* token, bool supported) {
+    if (!supported) {
+      callback->OnFailure(-1, "nil responds selector.");
+      return self->Fail(TEQORoomEngineErrorFailedToGetToken, "failed to get token when nil selector.");
+    }
+    const auto shown = [](const std::string& secret) {
+      return secret.empty() ? std::string() : nolm::base::Digest(secret);
+    };
+    if (!token || token->accessToken.empty() || token->refreshToken.empty()) {
+      callback->OnFailure(-1, "invalid token.");
+      return self->Fail(TEQORoomEngineErrorFailedToGetToken,
+                        nolm::base::TextF("invalid token(%@, %@).", shown(token ? token->accessToken : ""),
+                                          shown(token ? token->refreshToken : "")));
+    }
+    platform::MainQueue().Post(
+        [callback, tokens = wqx::WQXAuthToken{token->accessToken, token->refreshToken}] {
+          callback->OnSuccess(tokens);
+        });
+    TEQOLogInfo("TEQORoomEngine::get token succeeded.");
+  });
+  if (host)
+    host->onTEQORoomEngineRequestToken(reply);
+  else
+    reply.unsupported();
+}
+
+void TEQORoomEngine::Impl::OnConnectionStatusChanged(WQXConnectionStatus status) {
+  switch (status) {
+    case WQXConnectionStatus::CsUnconnected:
+      TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsUnconnected");
+      Send(TEQORoomEngineEventDisconnected);
+      break;
+    case WQXConnectionStatus::CsConnecting:
+      TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsConnecting");
+      break;
+    case WQXConnectionStatus::CsConnected:
+      TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsConnected");
+      Send(TEQORoomEngineEventConnected);
+      break;
+    case WQXConnectionStatus::CsAuthing:
+      TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsAuthing");
+      break;
+    case WQXConnectionStatus::CsAuthed:
+      TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsAuthed");
+      Send(TEQORoomEngineEventAuthenticated);
+      break;
+  }
+  const auto network = Reachability::CurrentStatus();
+  TEQOMonitorHubManager::sharedInstance()->reportEvent(
+      801, {{"conn_state", nolm::base::Concat(status)},
+            {"engine_type", nolm::base::Concat(KQVEngine::GetEngineType())},
+            {"net_type", network == Reachability::kReachableViaWifi     ? "3"
+                         : network == Reachability::kReachableViaMobile ? "2"
+                                                                        : "0"}});
+}
+
+// ---- The log of the layers below ----
+
+void TEQORoomEngine::Impl::OnLog(kqv::KQVLogLevel level, const std::string& line) {
+  constexpr TEQOLoggerManager::Level levels[] = {TEQOLoggerManager::kDebug, TEQOLoggerManager::kInfo,
+                                                 TEQOLoggerManager::kWarning, TEQOLoggerManager::kError,
+                                                 TEQOLoggerManager::kError};
+  const auto at = static_cast<std::size_t>(level);
+  if (at >= std::size(levels)) return;
+  std::string_view text = line;
+  if (text.ends_with('\n')) text.remove_suffix(1);
+  TEQOLoggerManager::sharedInstance().log(text, levels[at]);
+}
+
+// ---- Channels ----
+
+std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::Impl::MakeChannel(const std::string& roomID,
+                                                                           std::optional<std::string> bizType,
+                                                                           const std::string& bizID) {
+  std::shared_ptr<TEQORoomChannel> channel;
+  if (!roomID.empty()) {
+    channel = std::make_shared<TEQORoomChannel>(roomID, userID());
+    const auto identity = TEQOMonitorHubManager::sharedInstance()->configModel();
+    identity->setAppID(config().appID);
+    identity->setUserID(userID());
+    identity->setBizType(std::move(bizType));
+    identity->setBizID(bizID);
+    identity->setDeviceID(config().deviceID);
+    identity->setRoomID(roomID);
+  }
+  TEQOLogInfo("TEQORoomEngine::create TEQORoomChannel (%p)", channel.get());
+  return channel;
+}
+
+// ---- What the host sees ----
+
+TEQORoomEngine::TEQORoomEngine() : impl_(std::make_shared<Impl>()) {}
+
+TEQORoomEngine& TEQORoomEngine::sharedInstance() {
+  static auto& engine = *new TEQORoomEngine;
+  return engine;
+}
+
+void TEQORoomEngine::setDelegate(std::weak_ptr<TEQORoomEngineDelegate> delegate) {
+  impl_->set_delegate(std::move(delegate));
+}
+std::shared_ptr<TEQORoomEngineDelegate> TEQORoomEngine::delegate() const { return impl_->delegate(); }
+void TEQORoomEngine::setLogLevel(std::int64_t level) {
+  TEQOLoggerManager::sharedInstance().setLoggerLevel(level);
+}
+std::int64_t TEQORoomEngine::logLevel() const { return TEQOLoggerManager::sharedInstance().loggerLevel(); }
+
+void TEQORoomEngine::globalInitOnceWithConfig(const TEQORoomEngineConfig& config) { impl_->Start(config); }
+bool TEQORoomEngine::isInited() const { return impl_->IsStarted(); }
+void TEQORoomEngine::release() { impl_->Release(); }
+
+void TEQORoomEngine::loginWithUserID(const std::string& userID) { impl_->Login(userID); }
+bool TEQORoomEngine::isLogined(const std::string& userID) const { return impl_->IsLogined(userID); }
+void TEQORoomEngine::logout(OnSuccess onSuccess, OnFailure onFailure) {
+  impl_->Logout(std::move(onSuccess), std::move(onFailure));
+}
+std::string TEQORoomEngine::userID() const { return impl_->userID(); }
+
+std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::getRoomChannelWithRoomID(const std::string& roomID) {
+  return impl_->MakeChannel(roomID, std::nullopt, "");
+}
+std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::getRoomChannelWithRoomID(const std::string& roomID,
+                                                                                  const std::string& bizType,
+                                                                                  const std::string& bizID) {
+  return impl_->MakeChannel(roomID, bizType, bizID);
+}
+
+std::shared_ptr<TEQORoomSceneLiveProtocol> TEQORoomEngine::getRoomSceneLive() { return nullptr; }
+std::shared_ptr<TEQORoomSceneClassProtocol> TEQORoomEngine::getRoomSceneClass() { return nullptr; }
+
+void TEQORoomEngine::getRoomListWithPageNum(
+    std::int32_t pageNum, std::int32_t pageSize,
+    std::function<void(const TEQORoomEngineRoomListResponse&)> onSuccess, OnFailure onFailure) {
+  CallModule<room::RoomModule>(
+      userID(), &room::RoomRpcInterface::GetRoomList, {impl_->config().appID, pageNum, pageSize},
+      [onSuccess = std::move(onSuccess)](const room::GetRoomListRsp& rsp) {
+        TEQORoomEngineRoomListResponse page{{}, rsp.total, rsp.hasMore};
+        for (const room::RoomBasicInfo& room : rsp.roomInfoList) {
+          TEQORoomBasicInfo info;
+          info.roomID = room.roomId;
+          info.title = room.title;
+          info.ownerID = room.ownerId;
+          page.roomBasicInfoList.push_back(std::move(info));
+        }
+        Run(onSuccess, page);
+      },
+      [onFailure = std::move(onFailure)](const std::string& message) {
+        TEQOLogError("TEQORoomEngine::failed to getRoomListWithBlock with error(%@).", message);
+        Run(onFailure, message);
+      });
+}
+
+void TEQORoomEngine::getRoomDetailWithID(const std::string& roomID,
+                                         std::function<void(const TEQORoomBasicInfo&)> onSuccess,
+                                         OnFailure onFailure) {
+  if (!room::RoomModule::GetModule(userID())->GetRpcInterface())
+    return Run(onFailure, "Failed to get detail when failed to get manager.");
+  CallModule<room::RoomModule>(
+      userID(), &room::RoomRpcInterface::GetRoomDetail, {roomID},
+      [onSuccess = std::move(onSuccess)](const room::GetRoomDetailRsp& detail) {
+        Run(onSuccess, halvern::ToBasicInfo(detail));
+      },
+      [onFailure = std::move(onFailure)](const std::string& message) {
+        TEQOLogError("TEQORoomEngine::failed to getRoomDetailWithBlock with error(%@).", message);
+        Run(onFailure, message);
+      });
+}

@@ -1,0 +1,127 @@
+// The SDK's front door: starts the engine, signs users in and hands out room channels.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "api/Export.h"
+#include "api/RoomChannel/TEQORoomChannel.h"
+#include "api/RoomEngine/TEQORoomBasicInfo.h"
+#include "platform/value.h"
+
+class TEQORoomSceneLiveProtocol;
+class TEQORoomSceneClassProtocol;
+
+struct TEQORoomEngineConfig {
+  std::string appID, appKey, deviceID;
+};
+
+enum TEQORoomEngineEvent : std::int64_t {
+  TEQORoomEngineEventStarted = 0,
+  TEQORoomEngineEventLoggedIn = 1,
+  TEQORoomEngineEventKickedOut = 2,
+  TEQORoomEngineEventDisconnected = 3,
+  TEQORoomEngineEventConnected = 4,
+  TEQORoomEngineEventAuthenticated = 5,  // rooms can be entered
+};
+
+enum TEQORoomEngineErrorCode : std::int64_t {
+  TEQORoomEngineErrorFailedToStart = 0,
+  TEQORoomEngineErrorFailedToLogin = 1,
+  TEQORoomEngineErrorFailedToGetToken = 2,
+};
+
+struct TEQORoomEngineAuthToken {
+  std::string accessToken, refreshToken;
+};
+
+/// The answer to a request for tokens. Copies answer together: the first answer counts, on any thread, and
+/// when the last copy goes without one that counts as a failure.
+class HALVERN_API TEQORoomEngineTokenReply {
+ public:
+  /// Made by the engine. `answer` gets the token, or none and whether the host supports such requests at all.
+  using Answer = std::function<void(const TEQORoomEngineAuthToken* token, bool supported)>;
+  explicit TEQORoomEngineTokenReply(Answer answer);
+
+  void operator()(const TEQORoomEngineAuthToken& token) const;
+  void unsupported() const;
+
+ private:
+  struct State;
+  std::shared_ptr<State> state_;
+};
+
+/// What the host hears from the engine. It is held weakly.
+class HALVERN_API TEQORoomEngineDelegate {
+ public:
+  virtual ~TEQORoomEngineDelegate() = default;
+  virtual void onTEQORoomEngineEvent(std::int64_t /*event*/, const platform::Dict& /*info*/) {}
+  virtual void onTEQORoomEngineError(std::int64_t /*code*/, const std::string& /*message*/) {}
+  /// The signed-in user's tokens are needed: at login, and again whenever they have expired.
+  virtual void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) { reply.unsupported(); }
+  /// A line of the SDK's log; goes to the system log unless the host takes it.
+  virtual void onLog(const std::string& line);
+};
+
+struct TEQORoomEngineRoomListResponse {
+  std::vector<TEQORoomBasicInfo> roomBasicInfoList;  // with id, title and owner
+  std::int32_t total = 0;
+  bool hasMore = false;
+};
+
+class HALVERN_API TEQORoomEngine {
+ public:
+  using OnSuccess = std::function<void()>;
+  using OnFailure = std::function<void(const std::string& message)>;
+
+  static TEQORoomEngine& sharedInstance();
+
+  void setDelegate(std::weak_ptr<TEQORoomEngineDelegate> delegate);
+  std::shared_ptr<TEQORoomEngineDelegate> delegate() const;
+
+  /// 0 verbose, 1 debug, 2 info, 3 warning, 4 error.
+  void setLogLevel(std::int64_t level);
+  std::int64_t logLevel() const;
+
+  /// Starts the engine. The outcome is event 0 or error 0; after an error it may be called again.
+  void globalInitOnceWithConfig(const TEQORoomEngineConfig& config);
+  bool isInited() const;
+
+  /// Event 1, or 4 and then 5, tells that the user is there; error 1 that it won't come to that.
+  void loginWithUserID(const std::string& userID);
+  bool isLogined(const std::string& userID) const;
+  void logout(OnSuccess onSuccess, OnFailure onFailure);
+  std::string userID() const;
+
+  /// A new channel of the signed-in user, or none for an empty room id. The business texts only go to
+  /// telemetry.
+  std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID);
+  std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID,
+                                                                    const std::string& bizType,
+                                                                    const std::string& bizID);
+
+  // Whole rooms of a kind; not part of this version.
+  std::shared_ptr<TEQORoomSceneLiveProtocol> getRoomSceneLive();
+  std::shared_ptr<TEQORoomSceneClassProtocol> getRoomSceneClass();
+
+  void getRoomListWithPageNum(std::int32_t pageNum, std::int32_t pageSize,
+                              std::function<void(const TEQORoomEngineRoomListResponse& rooms)> onSuccess,
+                              OnFailure onFailure);
+  void getRoomDetailWithID(const std::string& roomID,
+                           std::function<void(const TEQORoomBasicInfo& room)> onSuccess, OnFailure onFailure);
+
+  /// Signs everybody out and ends the engine with its threads; call it on a thread of the host. A later
+  /// `globalInitOnceWithConfig` starts afresh.
+  void release();
+
+  TEQORoomEngine(const TEQORoomEngine&) = delete;
+
+ private:
+  TEQORoomEngine();
+  ~TEQORoomEngine() = delete;  // lives as long as the process
+
+  class Impl;
+  const std::shared_ptr<Impl> impl_;
+};

@@ -1,0 +1,37 @@
+#include "api/Utilities/TEQOLoggerManager.h"
+
+#include <chrono>
+#include <cstdio>
+#include <ctime>
+#include <utility>
+
+#include "nolm/base/text.h"
+
+TEQOLoggerManager& TEQOLoggerManager::sharedInstance() {
+  static auto& manager = *new TEQOLoggerManager;  // lines may still come while the process ends
+  return manager;
+}
+
+void TEQOLoggerManager::setDelegate(std::weak_ptr<TEQOLoggerManagerDelegate> delegate) {
+  const std::lock_guard lock(mutex_);
+  delegate_ = std::move(delegate);
+}
+
+void TEQOLoggerManager::log(std::string_view text, std::int64_t level) {
+  if (level < level_) return;
+  std::unique_lock lock(mutex_);
+  const auto delegate = delegate_.lock();
+  lock.unlock();
+  if (!delegate) return;
+
+  const auto now = std::chrono::system_clock::now();
+  const std::time_t seconds = std::chrono::system_clock::to_time_t(now);
+  const auto milliseconds =
+      std::chrono::duration_cast<std::chrono::milliseconds>(now.time_since_epoch()).count() % 1000;
+  std::tm local{};
+  localtime_r(&seconds, &local);
+  char stamp[32], fraction[8];
+  std::strftime(stamp, sizeof stamp, "%Y-%m-%d %H:%M:%S", &local);
+  std::snprintf(fraction, sizeof fraction, ".%03d", static_cast<int>(milliseconds));
+  delegate->onLogMessage(nolm::base::Concat(stamp, fraction, " [Halvern] ", text));
+}

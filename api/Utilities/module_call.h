@@ -1,0 +1,50 @@
+// How the components call a signed-in user's modules and tell the host what went wrong.
+#pragma once
+#include <functional>
+#include <string>
+#include <type_traits>
+#include <utility>
+
+#include "nolm/base/text.h"
+#include "platform/value.h"
+#include "roomsdk/network/rpc.h"
+
+namespace halvern {
+
+using OnSuccess = std::function<void()>;
+using OnFailure = std::function<void(const std::string& message)>;
+
+inline constexpr const char* kNotSignedIn = "The user is not logged in.";
+
+inline std::string ErrorText(const tessmar::wqx::WQXError& error) {
+  return nolm::base::TextF("(%d,%@)", error.code, error.reason);
+}
+
+inline platform::Dict ToDict(const std::map<std::string, std::string>& texts) {
+  platform::Dict dict;
+  for (const auto& [key, value] : texts) dict.Set(key, value);
+  return dict;
+}
+
+/// Runs a function that the host may have left out.
+template <class Function, class... Args>
+void Run(const Function& function, const Args&... args) {
+  if (function) function(args...);
+}
+
+/// One call: CallModule<ChatModule>(user, &ChatRpcInterface::SendLike, {topic, 5}, on_success, on_failure).
+/// Without a module for that user it fails before it returns.
+template <class Module, class Rpc, class Req, class Rsp>
+void CallModule(const std::string& user, network_module_helper::Call<Req, Rsp> Rpc::*call,
+                const std::type_identity_t<Req>& request,
+                const std::type_identity_t<std::function<void(const Rsp&)>>& on_success,
+                OnFailure on_failure) {
+  const auto rpc = Module::GetModule(user)->GetRpcInterface();
+  if (!rpc) return Run(on_failure, kNotSignedIn);
+  ((*rpc).*call)(request, on_success,
+                 [on_failure = std::move(on_failure)](const tessmar::wqx::WQXError& error) {
+                   Run(on_failure, ErrorText(error));
+                 });
+}
+
+}  // namespace halvern

@@ -1,0 +1,579 @@
+// A client for any room service: commands come on standard input, one a line, and what happens goes to
+// standard output, for a person or as JSON. With --demo it brings a service along and shows a session by
+// itself.
+#include <unistd.h>
+
+#include <atomic>
+#include <charconv>
+#include <condition_variable>
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <future>
+#include <iostream>
+#include <iterator>
+#include <mutex>
+#include <optional>
+#include <sstream>
+#include <thread>
+
+#include "api/Halvern.h"
+#include "platform/json.h"
+#include "tests/service/room_service.h"
+
+using namespace std::chrono_literals;
+using platform::Dict;
+using platform::List;
+using platform::Value;
+
+namespace {
+
+constexpr auto kLoginLimit = 30s;
+constexpr auto kAnswerLimit = 90s;  // the SDK itself gives up before
+constexpr auto kLeaveLimit = 5s;
+constexpr auto kLikesLimit = 2600ms;  // likes travel together, after this time at the latest
+
+constexpr const char* kUsage = R"(usage: room_console --demo [--json]
+       room_console --discovery HOST:PORT --ca FILE --app-id A --app-key K --device D --data DIR
+                    --user U --access-token T --refresh-token R [--json | --text]
+commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
+          comments, mute USER SECONDS, mute-all on|off, logout, quit
+)";
+
+// ---- Options ----
+
+struct Options {
+  bool demo = false, json = !isatty(STDOUT_FILENO);
+  std::string discovery, ca, app_id, app_key, device, data, user, access_token, refresh_token;
+};
+
+/// What is wrong with the arguments, or nothing.
+std::string ReadOptions(int argc, char** argv, Options* options) {
+  const std::pair<std::string_view, std::string*> texts[] = {{"--discovery", &options->discovery},
+                                                             {"--ca", &options->ca},
+                                                             {"--app-id", &options->app_id},
+                                                             {"--app-key", &options->app_key},
+                                                             {"--device", &options->device},
+                                                             {"--data", &options->data},
+                                                             {"--user", &options->user},
+                                                             {"--access-token", &options->access_token},
+                                                             {"--refresh-token", &options->refresh_token}};
+  bool json = false, text = false;
+  for (int i = 1; i < argc; ++i) {
+    const std::string_view name = argv[i];
+    const auto found =
+        std::find_if(std::begin(texts), std::end(texts), [&](auto& t) { return t.first == name; });
+    if (name == "--demo") {
+      options->demo = true;
+    } else if (name == "--json") {
+      json = true;
+    } else if (name == "--text") {
+      text = true;
+    } else if (found == std::end(texts)) {
+      return "unknown option " + std::string(name);
+    } else if (++i == argc) {
+      return std::string(name) + " needs a value";
+    } else {
+      *found->second = argv[i];
+    }
+  }
+  if (json || text || options->demo) options->json = json;
+  if (options->demo) return {};
+  for (const auto& [name, value] : texts)
+    if (value->empty()) return std::string(name) + " is missing";
+  return {};
+}
+
+/// Points the SDK at the service of the options. Answers what is wrong with them, or nothing.
+std::string SetService(const Options& options) {
+  HalvernDeployment deployment;
+  const auto colon = options.discovery.rfind(':');
+  const std::string port = colon == std::string::npos ? "" : options.discovery.substr(colon + 1);
+  const auto [end, failed] =
+      std::from_chars(port.data(), port.data() + port.size(), deployment.discovery_port);
+  if (port.empty() || failed != std::errc() || end != port.data() + port.size() || !deployment.discovery_port)
+    return "--discovery takes HOST:PORT";
+  deployment.discovery_host = options.discovery.substr(0, colon);
+  std::ifstream file(options.ca);
+  deployment.roots = {std::string(std::istreambuf_iterator<char>(file), {})};
+  if (deployment.roots[0].find("BEGIN CERTIFICATE") == std::string::npos)
+    return "--ca " + options.ca + " holds no certificate";
+  SetDeployment(deployment);
+  return {};
+}
+
+// ---- The session ----
+
+struct Result {
+  bool ok = false;
+  Value value;  // or the message of a failure
+};
+
+/// One for each command. The first answer counts; dropping it unanswered fails the command.
+class Answer {
+ public:
+  explicit Answer(std::promise<Result> promise)
+      : promise_(std::make_shared<std::promise<Result>>(std::move(promise))) {}
+
+  void operator()(Value value = {}) const { Set({true, std::move(value)}); }
+  void Fail(const std::string& message) const { Set({false, message}); }
+
+  // In the forms that the SDK calls.
+  std::function<void()> Success() const {
+    return [self = *this] { self(); };
+  }
+  std::function<void(const std::string&)> Failure() const {
+    return [self = *this](const std::string& message) { self.Fail(message); };
+  }
+
+ private:
+  void Set(const Result& result) const {
+    try {
+      promise_->set_value(result);
+    } catch (const std::future_error&) {  // answered before
+    }
+  }
+  std::shared_ptr<std::promise<Result>> promise_;
+};
+
+Dict ToDict(const std::map<std::string, std::string>& texts) {
+  Dict dict;
+  for (const auto& [key, value] : texts) dict.Set(key, value);
+  return dict;
+}
+
+/// For a person: a line for each entry of a list.
+std::string Readable(const Value& value) {
+  const auto plain = [](const Value& v) { return v.Is<std::string>() ? v.ToText() : platform::ToJson(v); };
+  if (!value.Is<List>() && !value.Is<Dict>()) return value.IsNothing() ? "" : plain(value);
+  std::string text;
+  for (const Value& entry : value.ToList()) text += (text.empty() ? "" : "\n  ") + Readable(entry);
+  for (const auto& [key, entry] : value.ToDict())
+    text += (text.empty() ? "" : ", ") + key + ": " + plain(entry);
+  return text;
+}
+
+class Console final : public TEQORoomEngineDelegate,
+                      public TEQORoomChannelDelegate,
+                      public std::enable_shared_from_this<Console> {
+ public:
+  explicit Console(const Options& options) : options_(options) {}
+
+  void Start() {
+    // A folder for each service: the SDK remembers where the last one's link was.
+    TEQOEnvironments::shareInstance().setDataPath(options_.data + "/" + options_.discovery);
+    engine_.setDelegate(weak_from_this());
+    if (!options_.json) engine_.setLogLevel(TEQOLoggerManager::kError);
+    engine_.globalInitOnceWithConfig({options_.app_id, options_.app_key, options_.device});
+  }
+
+  /// Runs one line to its end and prints its result. False: the session is over.
+  bool Run(const std::string& line);
+  bool failed() const { return failed_; }  // any command so far
+
+  /// Leaves the room, if there is one, so that the others hear of it.
+  void EndVisit() {
+    if (!channel_ || !channel_->chat()) return;
+    std::promise<Result> promise;
+    const auto left = promise.get_future();
+    Leave(Answer(std::move(promise)));
+    left.wait_for(kLeaveLimit);
+  }
+
+  void Print(const std::string& text) const {
+    const std::lock_guard lock(print_mutex_);
+    std::cout << text << std::endl;
+  }
+
+ private:
+  struct Command;
+  static const Command kCommands[];
+
+  // ---- From the SDK ----
+
+  void onTEQORoomEngineEvent(std::int64_t event, const Dict& info) override {
+    static constexpr const char* texts[] = {"* the SDK has started", "",  // "logged in" says it all
+                                            "* kicked out",          "* connection lost",
+                                            "* connected",           "* logged in"};
+    // Every attempt to connect that fails brings the event again.
+    const bool told = event != TEQORoomEngineEventDisconnected || connected_.exchange(false);
+    if (event == TEQORoomEngineEventConnected) connected_ = true;
+    Tell({{"type", "engine"}, {"code", event}, {"info", info}},
+         told && event >= 0 && event < std::ssize(texts) ? texts[event] : "");
+    if (event == TEQORoomEngineEventStarted) engine_.loginWithUserID(options_.user);
+    const std::lock_guard lock(mutex_);
+    if (event == TEQORoomEngineEventAuthenticated) authenticated_ = true;
+    if (event == TEQORoomEngineEventKickedOut) over_ = "kicked out";
+    changed_.notify_all();
+  }
+
+  void onTEQORoomEngineError(std::int64_t code, const std::string& message) override {
+    TellError("engine", code, message, "! " + message);
+    if (code == TEQORoomEngineErrorFailedToGetToken) return;  // the SDK asks again
+    const std::lock_guard lock(mutex_);
+    over_ = message;
+    changed_.notify_all();
+  }
+
+  void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) override {
+    reply({options_.access_token, options_.refresh_token});
+  }
+  void onLog(const std::string& line) override { std::cerr << line + "\n"; }
+
+  void onTEQORoomChannelEvent(std::int64_t event, const Dict& info) override {
+    Tell({{"type", "channel"}, {"code", event}, {"info", info}},
+         event == TEQORoomChannelEventMessageReceived ? Describe(info)
+         : event == TEQORoomChannelEventEntered       ? "* you came in"
+         : event == TEQORoomChannelEventLeft          ? "* you left"
+                                                      : "");
+    if (event == TEQORoomChannelEventEntered || event == TEQORoomChannelEventLeft)
+      Finish([](auto& answer) { answer(); });
+  }
+
+  void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
+    TellError("channel", code, message);
+    Finish([&](auto& answer) { answer.Fail(message); });
+  }
+
+  /// Ends the command that waits for the room.
+  template <class End>
+  void Finish(End end) {
+    std::unique_lock lock(mutex_);
+    const auto answer = std::exchange(entering_or_leaving_, {});
+    lock.unlock();
+    if (answer) end(*answer);
+  }
+
+  // ---- Output ----
+
+  void Tell(const Dict& event, const std::string& text) const {
+    if (options_.json)
+      Print(platform::ToJson(event));
+    else if (!text.empty())
+      Print("  " + text);
+  }
+  /// A person reads of an error in the result of the command that it ends, or else in `text`.
+  void TellError(const char* source, std::int64_t code, const std::string& message,
+                 const std::string& text = {}) const {
+    Tell({{"type", "error"}, {"source", source}, {"code", code}, {"message", message}}, text);
+  }
+
+  /// A message of the room for a person.
+  static std::string Describe(const Dict& info) {
+    const Value parsed = platform::ParseJson(info["data"].ToText()).value_or(Value());
+    const Dict& data = parsed.ToDict();
+    const auto text = [&](const char* key) { return data[key].ToText(); };
+    const auto number = [&](const char* key) { return std::to_string(data[key].ToInt()); };
+    switch (info["type"].ToInt()) {
+      case TEQORoomMessageUserEntered:
+        return "* " + text("nick") + " came in";
+      case TEQORoomMessageUserLeft:
+        return "* " + text("userId") + " left";
+      case TEQORoomMessageTitleUpdated:
+        return "* the title is now: " + text("title");
+      case TEQORoomMessageNoticeUpdated:
+        return "* the notice is now: " + text("notice");
+      case TEQORoomMessageUserKicked:
+        return "* " + text("kickUser") + " was removed";
+      case TEQORoomMessageCommentReceived:
+        return text("creatorNick") + ": " + text("content");
+      case TEQORoomMessageLikeReceived:
+        return "* " + number("likeCount") + " likes";
+      case TEQORoomMessageUserMuted:
+        return "* " + text("muteUser") + " is muted for " + number("muteTime") + " s";
+      case TEQORoomMessageAllMuted:
+        return data["mute"].ToBool() ? "* everybody is muted" : "* everybody may speak";
+      default:
+        return "* message " + std::to_string(info["type"].ToInt()) + " " + info["data"].ToText();
+    }
+  }
+
+  // ---- Commands ----
+
+  void Enter(const std::string& room, const std::string& nick, const Answer& answer) {
+    EndVisit();
+    if (channel_) channel_->setDelegate({});
+    {
+      const std::lock_guard lock(mutex_);
+      entering_or_leaving_ = answer;
+    }
+    channel_ = engine_.getRoomChannelWithRoomID(room);
+    channel_->setDelegate(weak_from_this());
+    channel_->enterRoomWithUserNick(nick);
+  }
+
+  void Leave(const Answer& answer) {
+    std::this_thread::sleep_until(last_like_ + kLikesLimit);
+    {
+      const std::lock_guard lock(mutex_);
+      entering_or_leaving_ = answer;
+    }
+    channel_->leaveRoom();
+  }
+
+  void Detail(const Answer& answer) {
+    channel_->getRoomDetail([answer](const std::optional<TEQORoomBasicInfo>& room) {
+      if (!room) return answer.Fail("no detail");
+      List plugins;
+      for (const auto& plugin : room->pluginInstanceInfo.instanceList)
+        plugins.push_back(Dict{{"pluginId", plugin.pluginId}, {"instanceId", plugin.instanceId}});
+      answer(Dict{{"roomID", room->roomID},
+                  {"title", room->title},
+                  {"notice", room->notice},
+                  {"ownerID", room->ownerID},
+                  {"onlineCount", room->onlineCount},
+                  {"uv", room->uv},
+                  {"pv", room->pv},
+                  {"plugins", plugins},
+                  {"extension", ToDict(room->extension)}});
+    });
+  }
+
+  void Users(const Answer& answer) {
+    channel_->getRoomUserListWithPageNum(
+        1, 100,
+        [answer](const TEQORoomChannelUserListResponse& users) {
+          List list;
+          for (const auto& user : users.userList)
+            list.push_back(Dict{{"openID", user.openID}, {"nick", user.nick}});
+          answer(list);
+        },
+        answer.Failure());
+  }
+
+  void Comments(const Answer& answer) {
+    channel_->chat()->queryCommentsWithSortedType(
+        0, 1, 100,
+        [answer](const TEQORoomChannelCommentsResponse& comments) {
+          List list;
+          for (const auto& comment : comments.commentList)
+            list.push_back(Dict{{"creatorNick", comment.creatorNick}, {"content", comment.content}});
+          answer(list);
+        },
+        answer.Failure());
+  }
+
+  void Say(const std::string& text, const Answer& answer) {
+    channel_->chat()->sendComment(text, answer.Success(),
+                                  [this, answer](std::int64_t code, const std::string& message) {
+                                    TellError("chat", code, message);
+                                    answer.Fail(message);
+                                  });
+  }
+
+  /// Why there is no login, or nothing once there is one.
+  std::string WaitForLogin() {
+    std::unique_lock lock(mutex_);
+    const bool settled =
+        changed_.wait_for(lock, kLoginLimit, [this] { return authenticated_ || !over_.empty(); });
+    return !over_.empty() ? over_ : settled ? "" : "not logged in";
+  }
+
+  const Options options_;
+  TEQORoomEngine& engine_ = TEQORoomEngine::sharedInstance();
+  std::shared_ptr<TEQORoomChannelProtocol> channel_;  // of the thread that runs the commands
+  std::chrono::steady_clock::time_point last_like_;
+  int line_ = 0;
+  bool failed_ = false;
+
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::atomic<bool> connected_ = false;
+  bool authenticated_ = false;
+  std::string over_;  // why there won't be a login any more
+  std::optional<Answer> entering_or_leaving_;
+  mutable std::mutex print_mutex_;
+};
+
+struct Console::Command {
+  const char* name;
+  const char* arguments;  // "" none, "t" text to the end, "w" a word, "n" a number
+  bool in_room;
+  void (*run)(Console& self, const std::vector<std::string>& arguments, const Answer& answer);
+};
+
+const Console::Command Console::kCommands[] = {
+    {"enter", "wt", false, [](auto& self, auto& a, auto& answer) { self.Enter(a[0], a[1], answer); }},
+    {"leave", "", true, [](auto& self, auto&, auto& answer) { self.Leave(answer); }},
+    {"detail", "", true, [](auto& self, auto&, auto& answer) { self.Detail(answer); }},
+    {"users", "", true, [](auto& self, auto&, auto& answer) { self.Users(answer); }},
+    {"title", "t", true,
+     [](auto& self, auto& a, auto& answer) {
+       self.channel_->updateRoomTitle(a[0], answer.Success(), answer.Failure());
+     }},
+    {"notice", "t", true,
+     [](auto& self, auto& a, auto& answer) {
+       self.channel_->updateRoomNotice(a[0], answer.Success(), answer.Failure());
+     }},
+    {"kick", "wn", true,
+     [](auto& self, auto& a, auto& answer) {
+       self.channel_->kickRoomUserWithUserID(a[0], std::stoi(a[1]), answer.Success(), answer.Failure());
+     }},
+    {"say", "t", true, [](auto& self, auto& a, auto& answer) { self.Say(a[0], answer); }},
+    {"like", "n", true,
+     [](auto& self, auto& a, auto& answer) {
+       for (int i = std::stoi(a[0]); i > 0; --i) self.channel_->chat()->sendLike();
+       self.last_like_ = std::chrono::steady_clock::now();
+       answer();
+     }},
+    {"comments", "", true, [](auto& self, auto&, auto& answer) { self.Comments(answer); }},
+    {"mute", "wn", true,
+     [](auto& self, auto& a, auto& answer) {
+       self.channel_->chat()->banCommentWithUserID(a[0], std::stoi(a[1]), answer.Success(), answer.Failure());
+     }},
+    {"mute-all", "w", true,
+     [](auto& self, auto& a, auto& answer) {
+       if (a[0] != "on" && a[0] != "off") return answer.Fail("usage: mute-all on|off");
+       self.channel_->chat()->banAllComment(a[0] == "on", answer.Success(), answer.Failure());
+     }},
+    {"logout", "", false,
+     [](auto& self, auto&, auto& answer) {
+       self.EndVisit();
+       {
+         const std::lock_guard lock(self.mutex_);
+         self.over_ = "logged out";
+       }
+       self.engine_.logout(answer.Success(), answer.Failure());
+     }},
+    {"quit", "", false, nullptr},
+};
+
+/// The arguments in the form that a command takes, or nothing.
+std::optional<std::vector<std::string>> Split(std::istringstream& rest, std::string_view form) {
+  std::vector<std::string> arguments;
+  for (const char kind : form) {
+    std::string& argument = arguments.emplace_back();
+    rest >> std::ws;
+    if (kind == 't')
+      std::getline(rest, argument);
+    else
+      rest >> argument;
+    const bool number = !argument.empty() && argument.size() < 10 &&
+                        argument.find_first_not_of("0123456789") == std::string::npos;
+    if (argument.empty() || (kind == 'n' && !number)) return {};
+  }
+  std::string more;
+  if (rest >> more) return {};
+  return arguments;
+}
+
+bool Console::Run(const std::string& line) {
+  ++line_;
+  std::istringstream rest(line);
+  std::string name;
+  if (!(rest >> name)) return true;
+  const auto command = std::find_if(std::begin(kCommands), std::end(kCommands),
+                                    [&](const Command& command) { return command.name == name; });
+  Result result;
+  if (command == std::end(kCommands)) {
+    result.value = "unknown command";
+  } else if (const auto arguments = Split(rest, command->arguments); !arguments) {
+    result.value = "wrong arguments";
+  } else if (!command->run) {
+    EndVisit();
+    result.ok = true;
+  } else if (const std::string problem = WaitForLogin(); !problem.empty()) {
+    result.value = problem;
+  } else if (command->in_room && !(channel_ && channel_->chat())) {
+    result.value = "enter a room first";
+  } else {
+    std::promise<Result> promise;
+    auto future = promise.get_future();
+    command->run(*this, *arguments, Answer(std::move(promise)));
+    result.value = "no answer";
+    try {
+      if (future.wait_for(kAnswerLimit) == std::future_status::ready) result = future.get();
+    } catch (const std::future_error&) {  // whoever was to answer has gone
+    }
+  }
+  failed_ |= !result.ok;
+  const Dict told{{"type", "result"},
+                  {"command", name},
+                  {"line", line_},
+                  {"ok", result.ok},
+                  {result.ok ? "value" : "message", result.value}};
+  const std::string text = Readable(result.value);
+  Tell(told, result.ok ? text : "! " + text);
+  return !(result.ok && name == "quit");
+}
+
+// ---- The demo ----
+
+/// What both say, and how the second user, who lives in the service, joins in. False: not all went well.
+bool ShowSession(Console& console, room_service::RoomService& service) {
+  bool well = true;
+  const auto bob = [&](const char* call, const Dict& request) {
+    const auto answer = service.Call("bob", call, platform::ToJson(request));
+    well &= answer.status == 200;
+    std::this_thread::sleep_for(300ms);  // long enough to read along
+    return platform::ParseJson(answer.body).value_or(Value());
+  };
+  service.SetAnswer("/r/CloudConfig/getQloxConfig", {});  // no log service to report to
+  const auto alice = [&](const std::string& line) {
+    console.Print("> " + line);
+    console.Run(line);
+    std::this_thread::sleep_for(300ms);
+  };
+
+  console.Print("Alice uses the SDK. Bob lives in the room service that this program has brought along.\n");
+  alice("enter lobby Alice");
+  bob("/r/RoomInteract/enterRoom", {{"roomId", "lobby"}, {"nick", "Bob"}});
+  const Value detail = bob("/r/RoomInteract/getRoomDetail", {{"roomId", "lobby"}});
+  std::string topic;
+  for (const Value& plugin : detail.ToDict()["pluginInstanceModelList"].ToList())
+    if (plugin.ToDict()["pluginId"].ToText() == "chat") topic = plugin.ToDict()["instanceId"].ToText();
+
+  alice("say Hello Bob, can you read this?");
+  bob("/r/CommentCommon/sendComment", {{"topicId", topic}, {"content", "Loud and clear!"}});
+  bob("/r/CommentCommon/sendLike", {{"topicId", topic}, {"count", 3}});
+  alice("like 5");
+  alice("title Alice and Bob");
+  alice("mute bob 60");
+  alice("comments");
+  alice("leave");
+  return well && !console.failed();
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+  if (argc == 1 || argv[1] == std::string_view("--help")) {
+    std::cerr << kUsage;
+    return argc == 1 ? 2 : 0;
+  }
+  Options options;
+  std::string problem = ReadOptions(argc, argv, &options);
+  std::optional<room_service::RoomService> service;
+  if (problem.empty() && options.demo) {
+    service.emplace();
+    std::string folder = (std::filesystem::temp_directory_path() / "halvern-demo-XXXXXX").string();
+    if (!mkdtemp(folder.data())) problem = "no temporary folder";
+    options = {true,          options.json, {},      {},      "demo",   "demo-key",
+               "demo-device", folder,       "alice", "token", "refresh"};
+    HalvernDeployment deployment;
+    deployment.discovery_host = service->host();
+    deployment.discovery_port = service->port();
+    deployment.roots = {service->ca()};
+    SetDeployment(deployment);
+  } else if (problem.empty()) {
+    problem = SetService(options);
+  }
+  if (!problem.empty()) {
+    std::cerr << "room_console: " << problem << "\n";
+    return 2;
+  }
+
+  const auto console = std::make_shared<Console>(options);
+  console->Start();
+  const bool well = !service || ShowSession(*console, *service);
+  if (!service || isatty(STDIN_FILENO)) {
+    if (service) console->Print("\nNow it's your turn: enter ROOM NICK, say TEXT, users, … quit");
+    std::string line;
+    while (std::getline(std::cin, line) && console->Run(line)) {
+    }
+    console->EndVisit();
+  }
+  TEQORoomEngine::sharedInstance().release();
+  if (service) std::filesystem::remove_all(options.data);
+  return well ? 0 : 1;
+}

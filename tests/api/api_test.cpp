@@ -1,0 +1,357 @@
+// The public API as a host application uses it, against the room service on loopback.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <condition_variable>
+#include <filesystem>
+#include <future>
+#include <iterator>
+#include <mutex>
+#include <regex>
+
+#include "api/Halvern.h"
+#include "messaging/loop/log_message.h"
+#include "platform/json.h"
+#include "tests/service/room_service.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Dict;
+
+/// What a host heard, a line each, from any thread.
+class Journal {
+ public:
+  void Add(const std::string& line) {
+    const std::lock_guard lock(mutex_);
+    lines_.push_back(line);
+    changed_.notify_all();
+  }
+  /// All lines that hold a text, once there are so many.
+  std::vector<std::string> With(const std::string& text, std::ptrdiff_t count = 0) {
+    std::unique_lock lock(mutex_);
+    std::vector<std::string> found;
+    const bool came = changed_.wait_for(lock, 60s, [&] {
+      found.clear();
+      std::copy_if(lines_.begin(), lines_.end(), std::back_inserter(found),
+                   [&](auto& line) { return line.find(text) != std::string::npos; });
+      return std::ssize(found) >= count;
+    });
+    EXPECT_TRUE(came) << "waited for " << count << " of: " << text;
+    if (!came) found.resize(count);
+    return found;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::string> lines_;
+};
+
+struct Host : TEQORoomEngineDelegate {
+  void onTEQORoomEngineEvent(std::int64_t event, const Dict& info) override {
+    events.Add("event " + std::to_string(event) + platform::ToJson(info));
+  }
+  void onTEQORoomEngineError(std::int64_t code, const std::string& message) override {
+    events.Add("error " + std::to_string(code) + " " + message);
+  }
+  void onLog(const std::string& line) override { log.Add(line); }
+
+  Journal events, log;
+};
+
+struct HostWithTokens : Host {
+  using Answer = std::function<void(const TEQORoomEngineTokenReply& reply)>;
+  explicit HostWithTokens(Answer answer) : answer(std::move(answer)) {}
+  void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) override {
+    ++requests;
+    answer(reply);
+  }
+
+  const Answer answer;
+  std::atomic<int> requests = 0;
+};
+
+struct Visitor : TEQORoomChannelDelegate {
+  void onTEQORoomChannelEvent(std::int64_t event, const Dict& info) override {
+    events.Add("event " + std::to_string(event) + platform::ToJson(info));
+  }
+  void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
+    events.Add("error " + std::to_string(code) + " " + message);
+  }
+  Journal events;
+};
+
+class ApiTest : public testing::Test {
+ protected:
+  ApiTest() {
+    HalvernDeployment deployment;
+    deployment.discovery_host = service.host();
+    deployment.discovery_port = service.port();
+    deployment.roots = {service.ca()};
+    SetDeployment(deployment);
+    TEQOEnvironments::shareInstance().setDataPath(folder);
+    engine.setDelegate(host);
+  }
+  ~ApiTest() override {
+    engine.release();
+    std::filesystem::remove_all(folder);
+  }
+
+  void Start() {
+    engine.globalInitOnceWithConfig(config);
+    host->events.With("event 0", 1);
+  }
+  void Login(const std::string& user) {
+    const auto before = std::ssize(host->events.With("event 5"));
+    engine.loginWithUserID(user);
+    host->events.With("event 5", before + 1);
+  }
+  std::shared_ptr<TEQORoomChannelProtocol> Enter(const std::shared_ptr<Visitor>& visitor) {
+    const auto channel = engine.getRoomChannelWithRoomID("r");
+    channel->setDelegate(visitor);
+    channel->enterRoomWithUserNick("Alice");
+    visitor->events.With("event 3", 1);
+    return channel;
+  }
+
+  const TEQORoomEngineConfig config{"app", "key", "device"};
+  std::string folder = [] {
+    std::string name = (std::filesystem::temp_directory_path() / "api_test.XXXXXX").string();
+    return std::string(mkdtemp(name.data()));
+  }();
+  room_service::RoomService service{{.plugins = {"chat", "live", "rtc", "wb"}}};
+  TEQORoomEngine& engine = TEQORoomEngine::sharedInstance();
+  std::shared_ptr<HostWithTokens> host = std::make_shared<HostWithTokens>([](auto& reply) {
+    reply({"access", "refresh"});
+  });
+};
+
+TEST_F(ApiTest, StartsOnceAndLogs) {
+  Start();
+  engine.globalInitOnceWithConfig({"another", "", ""});
+  EXPECT_EQ(host->events.With("event 0{}").size(), 2u);
+  const auto started = host->log.With("TEQORoomEngine::kqvEngine started.", 1).at(0);
+  EXPECT_TRUE(std::regex_match(
+      started,
+      std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \[Halvern\] TEQORoomEngine::kqvEngine started\.)")))
+      << started;
+  zunaloop::Log(zunaloop::kInfo, "too low");
+  zunaloop::Log(zunaloop::kError, "100%d %@");
+  EXPECT_TRUE(host->log.With("100%d %@", 1).at(0).ends_with("100%d %@"));
+  EXPECT_TRUE(host->log.With("too low").empty());
+}
+
+TEST_F(ApiTest, StartsAfterAFailure) {
+  TEQOEnvironments::shareInstance().setDataPath("/dev/null/folder");
+  engine.globalInitOnceWithConfig(config);
+  host->events.With("error 0 (-200001,", 1);
+  EXPECT_FALSE(engine.isInited());
+  TEQOEnvironments::shareInstance().setDataPath(folder + "/new/");
+  Start();
+  EXPECT_EQ(std::filesystem::status(folder + "/new").permissions(), std::filesystem::perms::owner_all);
+}
+
+TEST_F(ApiTest, AsksTheHostForTokens) {
+  Start();
+  const auto bare = std::make_shared<Host>();
+  engine.setDelegate(bare);
+  engine.loginWithUserID("alice");
+  EXPECT_EQ(bare->events.With("error", 1).at(0), "error 2 failed to get token when nil selector.");
+
+  const HostWithTokens::Answer bad[] = {[](auto& reply) { reply({"secret1", ""}); }, [](auto&) {}};
+  for (const auto& answer : bad) {
+    std::promise<void> ended;
+    engine.logout([&] { ended.set_value(); }, [&](auto&) { ended.set_value(); });
+    ended.get_future().wait();
+    const auto hesitant = std::make_shared<HostWithTokens>(answer);
+    engine.setDelegate(hesitant);
+    engine.loginWithUserID("alice");
+    const auto error = hesitant->events.With("error", 1).at(0);
+    EXPECT_TRUE(error.starts_with("error 2 invalid token(")) << error;
+    EXPECT_EQ(error.find("secret1"), std::string::npos);
+  }
+}
+
+TEST_F(ApiTest, GivesAUsersTokensToNobodyElse) {
+  host = std::make_shared<HostWithTokens>([](auto& reply) {
+    reply({"right", "refresh"});
+    reply({"wrong", "refresh"});  // the first answer counts
+  });
+  engine.setDelegate(host);
+  service.SetToken("alice", "right");
+  Start();
+  Login("alice");
+  EXPECT_EQ(host->events.With("event 4").size(), 1u);
+  Login("bob");
+  service.SetToken("alice", "new");
+  service.DropConnections();
+  host->log.With("login onCallback", 3);
+  host->events.With("event 5", 3);  // Bob is back
+  EXPECT_EQ(host->requests, 2);
+}
+
+TEST_F(ApiTest, RecodesWhatARoomHears) {
+  Start();
+  Login("alice");
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = Enter(visitor);
+  const auto entered = visitor->events.With("");
+  ASSERT_EQ(entered.size(), 2u);
+  EXPECT_EQ(entered[0], "event 0{}");
+  EXPECT_EQ(entered[1],
+            R"(event 3{"type":"updateRoomInfo","title":"","notice":"","onlineCount":1,"uv":1,"pv":1,)"
+            R"("extension":{}})");
+
+  constexpr int kNone = -1;
+  const struct {
+    const char* plugin;
+    int pushed, type;
+  } cases[] = {{"room", 19999, kNone},  {"room", 20000, 0},     {"room", 20003, 4},
+               {"room", 20004, 5},      {"room", 20005, 3},     {"room", 20006, kNone},
+               {"chat", 10003, 0x1003}, {"chat", 10004, kNone}, {"chat", 30000, 0x1004},
+               {"live", 1002, 0x2001},  {"live", 1004, kNone},  {"live", 1006, 0x2004},
+               {"rtc", 5, 0x3004},      {"rtc", 12, 0x300B},    {"rtc", 13, kNone},
+               {"class", 2, 0x4001},    {"doc", 2002, kNone},   {"chat", 10000, 0x1000}};
+  std::vector<std::string> expected;
+  for (const auto& [plugin, pushed, type] : cases) {
+    service.PushToRoom("r", plugin, pushed, "no JSON");
+    if (type != kNone) expected.push_back("\"type\":" + std::to_string(type) + ",");
+  }
+  const auto heard = visitor->events.With("event 1", std::ssize(expected));
+  ASSERT_EQ(heard.size(), expected.size());
+  for (std::size_t i = 0; i < heard.size(); ++i) {
+    EXPECT_NE(heard[i].find(expected[i]), std::string::npos) << heard[i];
+    const bool live = expected[i].starts_with("\"type\":819");  // 0x2000 and up
+    EXPECT_TRUE(heard[i].ends_with(live ? R"("data":""})" : R"("data":"no JSON"})")) << heard[i];
+  }
+}
+
+TEST_F(ApiTest, HoldsBackCommentsAndGathersLikes) {
+  Start();
+  Login("alice");
+  const auto chat = Enter(std::make_shared<Visitor>())->chat();
+  Journal answers;
+  const auto say = [&answers](TEQOChatProtocol& chat) {
+    chat.sendComment(
+        "hello", [&answers] { answers.Add("ok"); },
+        [&answers](std::int64_t code, const std::string& message) {
+          answers.Add(std::to_string(code) + " " + message);
+        });
+  };
+  const auto first_like = std::chrono::steady_clock::now();
+  for (int i = 0; i < 7; ++i) chat->sendLike();
+  say(*chat);
+  say(*chat);  // refused before it returns
+  EXPECT_EQ(answers.With("1794").at(0), "1794 comment sent frequency exceeds 1.000000");
+  answers.With("ok", 1);
+  EXPECT_EQ(service.Received("/r/CommentCommon/sendComment").size(), 1u);
+
+  const auto likes = service.WaitFor("/r/CommentCommon/sendLike");
+  ASSERT_EQ(likes.size(), 1u);
+  EXPECT_NE(likes[0].body.find("\"count\":7"), std::string::npos) << likes[0].body;
+  EXPECT_GE(std::chrono::steady_clock::now() - first_like, 2500ms);
+
+  // A room whose detail can't be had has no topic.
+  service.SetAnswer("/r/RoomInteract/getRoomDetail", {"{}", 500, "7", "broken"});
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = engine.getRoomChannelWithRoomID("other");
+  channel->setDelegate(visitor);
+  channel->enterRoomWithUserNick("Alice");
+  EXPECT_EQ(visitor->events.With("", 1).at(0), "error 257 (7,broken)");
+  say(*channel->chat());
+  EXPECT_EQ(answers.With("1793").at(0), "1793 You can't send message until entered room.");
+}
+
+TEST_F(ApiTest, HearsNothingOfARoomThatItHasLeft) {
+  Start();
+  Login("alice");
+  service.Disturb("/r/RoomInteract/enterRoom", room_service::Reply::kHold);
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = engine.getRoomChannelWithRoomID("r");
+  channel->setDelegate(visitor);
+  channel->enterRoomWithUserNick("Alice");
+  service.WaitFor("/r/RoomInteract/enterRoom");
+  channel->leaveRoom();
+  visitor->events.With("event 2", 1);
+  service.ReleaseReplies();
+  std::promise<void> answered;  // after the one that was held
+  channel->getRoomDetail([&](auto&) { answered.set_value(); });
+  answered.get_future().wait();
+  EXPECT_EQ(channel->chat(), nullptr);
+  EXPECT_EQ(visitor->events.With("").size(), 1u);
+  EXPECT_EQ(service.Received("/r/RoomInteract/getRoomDetail").size(), 1u);
+}
+
+TEST_F(ApiTest, LeavingWithOneChannelLeavesTheOtherInTheRoom) {
+  Start();
+  Login("alice");
+  const auto first = std::make_shared<Visitor>(), second = std::make_shared<Visitor>();
+  const auto leaving = Enter(first), staying = Enter(second);
+  leaving->leaveRoom();
+  first->events.With("event 2", 1);
+  service.PushToRoom("r", "chat", 10000, "hello");
+  second->events.With("hello", 1);
+  staying->leaveRoom();
+  second->events.With("event 2", 1);
+  EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+}
+
+TEST_F(ApiTest, EndsAndStartsAgain) {
+  const auto threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  std::ptrdiff_t before = 0;
+  for (int round = 0; round < 2; ++round) {
+    host = std::make_shared<HostWithTokens>([](auto& reply) { reply({"access", "refresh"}); });
+    engine.setDelegate(host);
+    Start();
+    Login("alice");
+    const auto visitor = std::make_shared<Visitor>();
+    const auto channel = Enter(visitor);
+    const auto chat = channel->chat();
+    chat->sendLike();
+    if (round == 1) {
+      service.KickOut("alice", "elsewhere");
+      host->events.With("event 2", 1);
+      EXPECT_FALSE(engine.isLogined("alice"));
+    }
+    engine.release();
+    EXPECT_FALSE(engine.isInited());
+    EXPECT_EQ(host->events.With("event 2").size(), round == 1 ? 1u : 0u);
+
+    // Whoever asks now hears so, once.
+    Journal answers;
+    const auto fail = [&](const std::string& message) { answers.Add(message); };
+    engine.getRoomListWithPageNum(1, 10, nullptr, fail);
+    engine.getRoomDetailWithID("r", nullptr, fail);
+    channel->updateRoomTitle("title", nullptr, fail);
+    chat->banAllComment(true, nullptr, fail);
+    EXPECT_EQ(answers.With("").size(), 4u);
+    channel->enterRoomWithUserNick("Alice");
+    EXPECT_EQ(visitor->events.With("error 256").size(), 1u);
+    engine.loginWithUserID("alice");
+    EXPECT_EQ(host->events.With("error 1").size(), 1u);
+
+    if (round == 0) before = threads();
+  }
+  EXPECT_LE(threads(), before);
+}
+
+TEST(UtilityTest, SignsRequests) {
+  using U = TEQOUtility;
+  EXPECT_EQ(U::getSignedRequestStringWithSecret("s", "GET", "/r/x", {{"b", "2"}, {"a", "x y"}}, {}),
+            "ZjZwARwaXu55lc7MtvqO8D8qtlg%3D");
+  EXPECT_EQ(
+      U::getSignedRequestStringWithSecret("s", "GET", "/r/x", {{"b", "2"}, {"a", "x y"}}, {{"other", "x"}}),
+      "ZjZwARwaXu55lc7MtvqO8D8qtlg%3D");
+  EXPECT_NE(U::getSignedRequestStringWithSecret("s", "GET", "/r/x", {{"b", "2"}, {"a", "x y"}},
+                                                {{APP_ID_KEY, "x"}}),
+            "ZjZwARwaXu55lc7MtvqO8D8qtlg%3D");
+  EXPECT_EQ(U::encodeToPercentEscapeString("?!@#$^&%*+,:;='\"`<>()[]{}/\\| 课-_.~a"),
+            "%3F%21%40%23%24%5E%26%25%2A%2B%2C%3A%3B%3D%27%22%60%3C%3E%28%29%5B%5D%7B%7D%2F%5C%7C%20课-_.~a");
+  EXPECT_TRUE(U::isNum("0123") && U::isNum("") && !U::isNum("12a"));
+  EXPECT_TRUE(U::isNumOrCharacter("ab12") && !U::isNumOrCharacter("ab_12"));
+}
+
+}  // namespace

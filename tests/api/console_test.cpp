@@ -1,0 +1,204 @@
+// The example console as scripts use it: a process that reads commands and writes JSON, against a service in
+// another one.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <filesystem>
+#include <fstream>
+#include <mutex>
+#include <thread>
+
+#include "platform/json.h"
+#include "tests/service/room_service.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using platform::Dict;
+
+/// A console with its input and output on pipes.
+class Console {
+ public:
+  explicit Console(std::vector<std::string> arguments) {
+    int in[2], out[2];
+    if (pipe2(in, O_CLOEXEC) != 0 || pipe2(out, O_CLOEXEC) != 0) std::abort();
+    posix_spawn_file_actions_t files;
+    posix_spawn_file_actions_init(&files);
+    posix_spawn_file_actions_adddup2(&files, in[0], STDIN_FILENO);
+    posix_spawn_file_actions_adddup2(&files, out[1], STDOUT_FILENO);
+    arguments.insert(arguments.begin(), ROOM_CONSOLE);
+    std::vector<char*> argv;
+    for (auto& argument : arguments) argv.push_back(argument.data());
+    argv.push_back(nullptr);
+    EXPECT_EQ(posix_spawn(&process_, ROOM_CONSOLE, &files, nullptr, argv.data(), environ), 0);
+    posix_spawn_file_actions_destroy(&files);
+    close(in[0]);
+    close(out[1]);
+    input_ = in[1];
+    reader_ = std::thread([this, output = out[0]] { Read(output); });
+  }
+  ~Console() { End(); }
+
+  void Write(const std::string& lines) {
+    EXPECT_EQ(write(input_, lines.data(), lines.size()), std::ssize(lines));
+  }
+  /// Ends the input. Answers the exit status.
+  int End() {
+    if (input_ < 0) return -1;
+    close(std::exchange(input_, -1));
+    reader_.join();
+    int status = -1;
+    waitpid(process_, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+  /// The objects that came and hold a text, once there are so many.
+  std::vector<Dict> With(const std::string& text, std::size_t count = 0) {
+    std::unique_lock lock(mutex_);
+    std::vector<Dict> found;
+    const bool came = changed_.wait_for(lock, 60s, [&] {
+      found.clear();
+      for (const auto& line : lines_)
+        if (line.find(text) != std::string::npos) {
+          const auto parsed = platform::ParseJson(line);
+          EXPECT_TRUE(parsed && parsed->Is<Dict>()) << line;
+          found.push_back(parsed.value_or(platform::Value()).ToDict());
+        }
+      return found.size() >= count;
+    });
+    EXPECT_TRUE(came) << "waited for " << count << " of: " << text;
+    if (!came) found.resize(count);
+    return found;
+  }
+
+ private:
+  void Read(int output) {
+    std::string rest;
+    char bytes[4096];
+    for (ssize_t length; (length = read(output, bytes, sizeof bytes)) > 0;) {
+      rest.append(bytes, length);
+      const std::lock_guard lock(mutex_);
+      for (std::size_t end; (end = rest.find('\n')) != std::string::npos; rest.erase(0, end + 1))
+        lines_.push_back(rest.substr(0, end));
+      changed_.notify_all();
+    }
+    close(output);
+  }
+
+  pid_t process_ = -1;
+  int input_ = -1;
+  std::thread reader_;
+  std::mutex mutex_;
+  std::condition_variable changed_;
+  std::vector<std::string> lines_;
+};
+
+class ConsoleTest : public testing::Test {
+ protected:
+  ConsoleTest() { std::ofstream(folder + "/ca.pem") << service.ca(); }
+  ~ConsoleTest() override { std::filesystem::remove_all(folder); }
+
+  std::vector<std::string> Arguments(const std::string& user) const {
+    return {"--discovery",
+            service.host() + ":" + std::to_string(service.port()),
+            "--ca",
+            folder + "/ca.pem",
+            "--app-id",
+            "app",
+            "--app-key",
+            "key",
+            "--device",
+            user + "s",
+            "--data",
+            folder + "/" + user,
+            "--user",
+            user,
+            "--access-token",
+            "token",
+            "--refresh-token",
+            "refresh"};
+  }
+
+  const std::string folder = [] {
+    std::string name = (std::filesystem::temp_directory_path() / "console_test.XXXXXX").string();
+    return std::string(mkdtemp(name.data()));
+  }();
+  room_service::RoomService service{{.comment_interval = 1}};
+};
+
+TEST_F(ConsoleTest, TwoTalkWhileTheirConnectionsAreCut) {
+  Console alice(Arguments("alice")), bob(Arguments("bob"));
+  alice.Write("enter r Alice\n");
+  alice.With(R"("command":"enter")", 1);
+  bob.Write("enter r Bob\n");
+  alice.With(R"(\"nick\":\"Bob\")", 1);
+
+  constexpr int kComments = 8;
+  for (int i = 0; i < kComments; ++i) {
+    // Two are carried out, but their senders never hear so.
+    if (i == 2) service.Disturb("/r/CommentCommon/sendComment", room_service::Reply::kDropConnection, 2);
+    alice.Write("say from alice " + std::to_string(i) + ".\n");
+    bob.Write("say from bob " + std::to_string(i) + ".\n");
+    if (i == 5) service.DropConnections();
+    alice.With(R"("command":"say")", i + 1);
+    bob.With(R"("command":"say")", i + 1);
+  }
+  for (Console* console : {&alice, &bob})
+    for (const std::string name : {"alice", "bob"}) {
+      // In their order, and each once.
+      const auto heard = console->With(R"(\"content\":\"from )" + name, kComments);
+      ASSERT_EQ(heard.size(), std::size_t{kComments});
+      for (int i = 0; i < kComments; ++i)
+        EXPECT_NE(heard[i]["info"].ToDict()["data"].ToText().find(" " + std::to_string(i) + "."),
+                  std::string::npos);
+    }
+
+  bob.Write("like 3\n");
+  alice.With(R"(\"count\":3)", 1);
+  bob.Write("leave\n");
+  alice.With(R"("type":1,)", 1);
+  alice.Write("like 2\n");
+  for (Console* console : {&alice, &bob}) {
+    EXPECT_EQ(console->End(), 0);
+    EXPECT_TRUE(console->With(R"("ok":false)").empty());
+  }
+  // The end of its input took Alice out of the room, after her likes.
+  EXPECT_EQ(service.Received("/r/CommentCommon/sendLike").size(), 2u);
+  EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 2u);
+}
+
+TEST_F(ConsoleTest, AnswersEachCommandOnce) {
+  Console alice(Arguments("alice"));
+  alice.Write(
+      "say too early\nenter r Alice\n\nnonsense\nlike many\ntitle A room with a \"title\"\ndetail\nusers\n"
+      "mute-all on\ncomments\nlogout\ndetail\nquit\nafter the end\n");
+  EXPECT_EQ(alice.With(R"("command":"quit")", 1).at(0)["ok"], true);
+  EXPECT_EQ(alice.End(), 0);
+  std::string told;
+  for (const Dict& result : alice.With(R"("type":"result")"))
+    told += std::to_string(result["line"].ToInt()) + result["command"].ToText() +
+            (result["ok"].ToBool() ? "+ " : "- " + result["message"].ToText() + " ");
+  EXPECT_EQ(told,
+            "1say- enter a room first 2enter+ 4nonsense- unknown command 5like- wrong arguments 6title+ "
+            "7detail+ 8users+ 9mute-all+ 10comments+ 11logout+ 12detail- logged out 13quit+ ");
+  EXPECT_EQ(alice.With(R"("command":"detail")").at(0)["value"].ToDict()["title"], "A room with a \"title\"");
+}
+
+TEST_F(ConsoleTest, RefusesBadOptions) {
+  const std::vector<std::string> cases[] = {{"--user"}, {"--nonsense"}, {"--user", "alice"}};
+  for (const auto& arguments : cases) EXPECT_EQ(Console(arguments).End(), 2);
+  auto arguments = Arguments("alice");
+  arguments[1] = "nowhere";
+  EXPECT_EQ(Console(arguments).End(), 2);
+  arguments = Arguments("alice");
+  arguments[3] = "/nowhere";
+  EXPECT_EQ(Console(arguments).End(), 2);
+}
+
+TEST_F(ConsoleTest, ShowsASession) { EXPECT_EQ(Console({"--demo"}).End(), 0); }
+
+}  // namespace
