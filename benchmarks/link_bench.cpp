@@ -156,7 +156,10 @@ class Link {
     if (to_send_ == 0) return Finish();
     to_send_ -= in_flight_;
     to_come_ = in_flight_;
-    for (int i = 0; i < in_flight_; ++i) link_.Request({link_.MakeRequestID(), kUrl, kBody, 3, true});
+    for (int i = 0; i < in_flight_; ++i) {
+      request_.request_id = link_.MakeRequestID();
+      link_.Request(request_);
+    }
   }
   void Finish() {
     std::lock_guard lock(mutex_);
@@ -170,6 +173,7 @@ class Link {
 
   int to_send_ = 0, in_flight_ = 0;
   std::atomic<int> to_come_ = 0;
+  tanvel_client::TanvelRequest request_{0, kUrl, kBody, 3, true};
   std::mutex mutex_;
   std::condition_variable changed_;
   bool finished_ = false;

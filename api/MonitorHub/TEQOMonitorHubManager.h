@@ -40,15 +40,6 @@ struct TEQOMonitorHubConfigModel {
   TEQOAtomic<std::string> appID, userID, deviceID, roomID, roomOwnerID, bizID;
   TEQOAtomic<std::optional<std::string>> bizType;
   TEQOAtomic<bool> prereleaseEnvironment;
-
-  // For callers that still write it by these.
-  void setAppID(std::string value) { appID = std::move(value); }
-  void setUserID(std::string value) { userID = std::move(value); }
-  void setDeviceID(std::string value) { deviceID = std::move(value); }
-  void setRoomID(std::string value) { roomID = std::move(value); }
-  void setBizID(std::string value) { bizID = std::move(value); }
-  void setBizType(std::optional<std::string> value) { bizType = std::move(value); }
-  void setPrereleaseEnvironment(bool value) { prereleaseEnvironment = value; }
 };
 
 /// What a player shows.

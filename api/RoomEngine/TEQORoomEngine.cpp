@@ -397,12 +397,12 @@ std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::Impl::MakeChannel(const
   if (!roomID.empty()) {
     channel = std::make_shared<TEQORoomChannel>(roomID, userID());
     const auto identity = TEQOMonitorHubManager::sharedInstance()->configModel();
-    identity->setAppID(config().appID);
-    identity->setUserID(userID());
-    identity->setBizType(std::move(bizType));
-    identity->setBizID(bizID);
-    identity->setDeviceID(config().deviceID);
-    identity->setRoomID(roomID);
+    identity->appID = config().appID;
+    identity->userID = userID();
+    identity->bizType = std::move(bizType);
+    identity->bizID = bizID;
+    identity->deviceID = config().deviceID;
+    identity->roomID = roomID;
   }
   TEQOLogInfo("TEQORoomEngine::create TEQORoomChannel (%p)", channel.get());
   return channel;

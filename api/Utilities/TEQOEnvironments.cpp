@@ -50,7 +50,7 @@ std::string TEQOEnvironments::logPath() {
 
 std::string TEQOEnvironments::longLinkAddr() const {
   const bool prerelease = prerelease_;
-  TEQOMonitorHubManager::sharedInstance()->configModel()->setPrereleaseEnvironment(prerelease);
+  TEQOMonitorHubManager::sharedInstance()->configModel()->prereleaseEnvironment = prerelease;
   const auto deployment = nolm::base::GetDeployment();
   return prerelease ? deployment.prerelease_longlink_address : deployment.longlink_address;
 }

@@ -39,12 +39,15 @@ std::unique_ptr<Transport> MakeTransport(std::int32_t type, Transport::Clock clo
 
 }  // namespace
 
-bool TransportParam::IsValid() const {
+bool TransportParam::IsValid(bool needs_destination) const {
   const auto clean = [](const std::string& text) {
     return std::all_of(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && c != 0x7f; });
   };
-  return !endpoint.empty() && !project.empty() && !logStore.empty() && clean(endpoint) && clean(project) &&
-         clean(logStore) && clean(accessKeyId) && clean(accessKeySecret) && clean(securityToken);
+  const bool has_host = !endpoint.empty() && !endpoint.ends_with("://");
+  if (needs_destination && (!has_host || project.empty() || logStore.empty())) return false;
+  if (type == kLogProducer && (accessKeyId.empty() || accessKeySecret.empty())) return false;
+  return clean(endpoint) && clean(project) && clean(logStore) && clean(accessKeyId) &&
+         clean(accessKeySecret) && clean(securityToken);
 }
 
 std::string Transport::UnixTime(SteadyTime time) const {
@@ -146,7 +149,7 @@ std::shared_ptr<MonitorHub> MonitorHubManager::GetMonitorHub(const std::string& 
 
 bool MonitorHubManager::SetTransportParam(const TransportParam& param) {
   const auto manager = GetInstance();
-  return manager && param.IsValid() && manager->SetParam(param);
+  return manager && manager->SetParam(param);
 }
 
 void MonitorHubManager::SetSyncUnixTimeNow(std::int64_t milliseconds) {
@@ -219,15 +222,10 @@ void MonitorHubManager::UnregisterMonitorHub(const std::string& name) {
 
 bool MonitorHubManager::SetParam(const TransportParam& param) {
   const std::lock_guard lock(transport_mutex_);
-  if (transport_) {
-    if (param.type != transport_type_) return false;
-    transport_->SetParam(param);
-    return true;
-  }
-  if (param.type == TransportParam::kLogProducer &&
-      (param.accessKeyId.empty() || param.accessKeySecret.empty()))
-    return false;  // it could do nothing with the records
-  transport_ = MakeTransport(param.type, [this] { return GetTimeNow(); });
+  if (transport_ && param.type != transport_type_) return false;
+  // The log producer keeps its destination: once it runs, credentials are enough.
+  if (!param.IsValid(!transport_ || param.type != TransportParam::kLogProducer)) return false;
+  if (!transport_) transport_ = MakeTransport(param.type, [this] { return GetTimeNow(); });
   if (!transport_) return false;
   transport_type_ = param.type;
   transport_->SetParam(param);

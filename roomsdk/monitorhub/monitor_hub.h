@@ -36,9 +36,9 @@ struct TransportParam {
   std::int64_t retryIntervalMs = 3000;
   std::int32_t maxBatchBytes = 102400;
 
-  /// Whether the texts can stand in a request: those of the destination aren't empty, and none of all holds
-  /// blanks or control characters.
-  bool IsValid() const;
+  /// Whether it says enough, the log producer's credentials too, and all texts can stand in a request: none
+  /// holds blanks or control characters.
+  bool IsValid(bool needs_destination) const;
 };
 
 /// Takes records to the log service. Its destructor waits a while for those it has. The manager makes one
@@ -95,8 +95,8 @@ class MonitorHub : public std::enable_shared_from_this<MonitorHub> {
   nolm::base::CallbackSlot<void()> heartbeat_;
 };
 
-/// One for the process, as long as somebody counts himself in. From any thread; no static operation waits for
-/// a start or stop on another one.
+/// One for the process, as long as somebody counts himself in. From any thread. Only `Init` and `Uninit` wait
+/// for each other: a heartbeat may use all the rest while it is being stopped.
 class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager> {
  public:
   using Tick = std::chrono::milliseconds;

@@ -44,6 +44,7 @@ void MonitorhubModule::InitMonitorhubModule() {
   heartbeat_.Restart(config_.heartbeatIntervalS);
   hub_->SetHeartbeatProcessCallback([this] { OnHeartbeatProcess(); });
   hub_->InitMonitorHub("MonitorhubModule_PaasSDKImpl");
+  started_ = true;
 }
 
 void MonitorhubModule::UninitMonitorhubModule() {
@@ -53,6 +54,7 @@ void MonitorhubModule::UninitMonitorhubModule() {
 
 void MonitorhubModule::Stop() {
   ext_info_->Clear();
+  if (!std::exchange(started_, false)) return;
   hub_->UninitMonitorHub();
   hub_->SetHeartbeatProcessCallback(nullptr);
   handed_on_ = false;

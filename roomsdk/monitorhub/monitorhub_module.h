@@ -98,6 +98,7 @@ class MonitorhubModule {
 
   std::mutex mutex_;  // for starts, stops and the rest
   MonitorhubReportConfig config_;
+  bool started_ = false;
   bool handed_on_ = false;  // a transport has taken the configuration since the last start
 };
 

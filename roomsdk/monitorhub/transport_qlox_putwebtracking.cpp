@@ -4,7 +4,6 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
-#include <algorithm>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/read_until.hpp>
@@ -129,12 +128,12 @@ class TransportQLOXPutWebtracking::Sender {
   // The oldest record, and more until the limit is crossed. Under the lock.
   std::string MakeBody(std::int32_t limit, std::size_t* count) const {
     std::string body = R"({"__logs__": [)";
-    const std::size_t start = body.size();
+    std::int64_t size = 0;  // of the records alone
     do {
       if (*count > 0) body += ',';
       body += records_[*count];
-    } while (++*count < records_.size() &&
-             body.size() - start <= static_cast<std::size_t>(std::max(limit, 0)));
+      size += static_cast<std::int64_t>(records_[*count].size());
+    } while (++*count < records_.size() && size <= limit);
     return body += "]}";
   }
 

@@ -100,6 +100,7 @@ std::optional<lz4_log_buf> serialize_to_proto_buf(log_group group, bool compress
 }
 
 void fix_log_group_time(std::string* group, std::int64_t time) {
+  if (time < kEarliestTime) return;  // the clock hasn't been set; the logs know better
   const auto byte = [group](std::size_t at) { return static_cast<unsigned char>((*group)[at]); };
   std::size_t at = 0;
   while (at < group->size() && byte(at) == 0x0a) {  // the logs come first

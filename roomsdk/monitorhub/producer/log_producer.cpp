@@ -17,6 +17,7 @@ using std::chrono::milliseconds, std::chrono::seconds;
 namespace {
 
 constexpr std::int64_t kStaleAfter = 600;  // s; the service refuses logs whose time is too far from its own
+constexpr const char* kLeftOver = "producer is being destroyed, producer has no time to send this buffer out";
 
 std::int64_t Now(const log_producer_config& config) {
   return config.get_time ? config.get_time()
@@ -40,7 +41,7 @@ struct log_producer {
   // Waits between attempts: longer while the same error lasts, anew with another one.
   struct Retry {
     std::optional<log_send_result> last;
-    milliseconds wait{};
+    Clock::duration wait{};
     Clock::time_point since;
   };
 
@@ -49,7 +50,7 @@ struct log_producer {
 
   log_producer_result Add(std::int64_t time, std::span<const log_pair> pairs, bool flush);
   log_producer_result AddPackage(Package package);
-  log_producer_result CloseGroup();
+  void CloseGroup();
 
   void FlushThread();
   void SendThread();
@@ -91,20 +92,26 @@ log_producer::log_producer(std::shared_ptr<const log_producer_config> settings,
 }
 
 log_producer::~log_producer() {
+  producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup begin");
   std::unique_lock lock(mutex);
   if (open) CloseGroup();
-  producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup begin");
   const auto nothing_left = [this] { return closed.empty() && packages.empty() && sending == 0; };
-  if (changed.wait_for(lock, milliseconds(config->destroy_wait_ms), nothing_left))
-    producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup success");
-  else
-    producer_log(LOG_PRODUCER_LEVEL_ERROR, "try flush out producer loggroup error, force exit, now loggroup ",
-                 closed.size());
+  const bool flushed = changed.wait_for(lock, milliseconds(config->destroy_wait_ms), nothing_left);
+  const std::size_t groups = closed.size();
   shutdown = true;
   lock.unlock();
   changed.notify_all();
+  if (flushed)
+    producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup success");
+  else
+    producer_log(LOG_PRODUCER_LEVEL_ERROR, "try flush out producer loggroup error, force exit, now loggroup ",
+                 groups);
+  producer_log(LOG_PRODUCER_LEVEL_INFO, "join flush thread begin");  // an upload may be under way
   for (std::thread& thread : threads) thread.join();
-  for (Package& package : packages) Send(std::move(package));  // tells that they are lost
+  producer_log(LOG_PRODUCER_LEVEL_INFO, "join flush thread success");
+  // Whatever is lost is told.
+  for (Package& package : packages) Send(std::move(package));
+  for (std::size_t i = 0; i < closed.size(); ++i) Done(LOG_PRODUCER_SEND_EXIT_BUFFERED, {}, {}, kLeftOver);
 }
 
 log_producer_result log_producer::Add(std::int64_t time, std::span<const log_pair> pairs, bool flush) {
@@ -117,27 +124,23 @@ log_producer_result log_producer::Add(std::int64_t time, std::span<const log_pai
     changed.notify_all();  // there is a time to watch now
   }
   add_log_full(&*open, time, pairs);
-  if (!flush && open->size() < static_cast<std::size_t>(config->packet_log_bytes) &&
-      open->log_count < static_cast<std::size_t>(config->packet_log_count))
-    return LOG_PRODUCER_OK;
-  return CloseGroup();
+  // Its age is the flusher's business. While that one waits for the network the group grows on, so that an
+  // outage doesn't fill the queue with small groups.
+  if (flush || open->size() >= static_cast<std::size_t>(config->packet_log_bytes) ||
+      open->log_count >= static_cast<std::size_t>(config->packet_log_count))
+    CloseGroup();
+  return LOG_PRODUCER_OK;
 }
 
-// Under the lock.
-log_producer_result log_producer::CloseGroup() {
+// Under the lock. There is room: it was there when the group was opened, and nothing else fills the queue.
+void log_producer::CloseGroup() {
   const std::size_t size = open->size();
   producer_log(LOG_PRODUCER_LEVEL_DEBUG, "try push loggroup to flusher, size : ", size, ", log count ",
                open->log_count);
-  if (closed.size() >= queue_size) {
-    producer_log(LOG_PRODUCER_LEVEL_ERROR, "try push loggroup to flusher failed, force drop this log group");
-    open.reset();
-    return LOG_PRODUCER_DROP_ERROR;
-  }
   closed.push_back(std::move(*open));
   open.reset();
   buffered += size;
   changed.notify_all();
-  return LOG_PRODUCER_OK;
 }
 
 log_producer_result log_producer::AddPackage(Package package) {
@@ -242,8 +245,7 @@ void log_producer::Send(Package package) {
   buffered -= package.accounted;
   lock.unlock();
   producer_log(LOG_PRODUCER_LEVEL_INFO, "send fail but shutdown signal received, force exit");
-  Done(LOG_PRODUCER_SEND_EXIT_BUFFERED, package, {},
-       "producer is being destroyed, producer has no time to send this buffer out");
+  Done(LOG_PRODUCER_SEND_EXIT_BUFFERED, package, {}, kLeftOver);
 }
 
 // Reports the attempt and decides on the package.
@@ -268,30 +270,31 @@ bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const P
   const Outcome& outcome = kOutcomes[static_cast<int>(kind)];
   Done(outcome.result, package, result.request_id, result.error_message);
 
-  const auto log = [&](log_producer_level level, std::string_view what) {
+  const auto log = [&](log_producer_level level, std::string_view what, const std::string& total = "") {
     producer_log(level, what, ", project : ", config->project, ", logstore : ", config->logstore,
-                 ", buffer len : ", package.bytes.size(), ", raw len : ", package.raw_length,
+                 ", buffer len : ", package.bytes.size(), ", raw len : ", package.raw_length, total,
                  ", code : ", result.status, ", error msg : ", nolm::base::Printable(result.error_message));
   };
   const auto now = Clock::now();
   if (outcome.retries) {
     if (retry->last != outcome.same_as)
       *retry = {outcome.same_as, milliseconds(config->retry_wait_ms), now};
-    else if (retry->wait < 4 * milliseconds(config->retry_wait_ms))
-      retry->wait *= 2;
-    if (now - retry->since <= seconds(config->retry_limit_sec)) {
+    else if (kind == time_error || retry->wait < 4 * milliseconds(config->retry_wait_ms))
+      retry->wait *= 2;  // a wrong clock stays wrong for longer than a network stays away
+    const auto left = retry->since + seconds(config->retry_limit_sec) - now;
+    if (left >= left.zero()) {
+      retry->wait = std::min(retry->wait, left);
       log(LOG_PRODUCER_LEVEL_WARN, outcome.line);
       return true;
     }
   }
-  {
-    const std::lock_guard lock(mutex);
-    buffered -= package.accounted;
-  }
+  std::unique_lock lock(mutex);
+  const std::string total = nolm::base::Concat(", total buffer : ", buffered -= package.accounted);
+  lock.unlock();
   if (kind == ok) {
-    log(LOG_PRODUCER_LEVEL_DEBUG, outcome.line);
+    log(LOG_PRODUCER_LEVEL_DEBUG, outcome.line, total);
   } else {
-    log(LOG_PRODUCER_LEVEL_WARN, "send fail, discard data");
+    log(LOG_PRODUCER_LEVEL_WARN, "send fail, discard data", total);
     Done(LOG_PRODUCER_DROP_ERROR, package, result.request_id, result.error_message);
   }
   return false;

@@ -44,7 +44,7 @@ struct log_producer_config {
 
   std::int32_t send_thread_count = 0;  // 0: the thread that encodes also sends
   std::int32_t connect_timeout_sec = 10, send_timeout_sec = 15;
-  std::int32_t retry_wait_ms = 500;  // doubled twice while the error lasts
+  std::int32_t retry_wait_ms = 500;  // doubled twice while the error lasts, a wrong time's again and again
   std::int32_t retry_limit_sec = 24 * 60 * 60;
   std::int32_t destroy_wait_ms = 2000;  // for what is left at the end
   bool compress = true;
@@ -63,7 +63,7 @@ log_credentials log_producer_config_get_security(const log_producer_config& conf
 bool log_producer_config_is_valid(const log_producer_config& config);
 
 /// How one attempt ended. A package that is given up has a last one with LOG_PRODUCER_DROP_ERROR or
-/// LOG_PRODUCER_SEND_EXIT_BUFFERED.
+/// LOG_PRODUCER_SEND_EXIT_BUFFERED; a group that was never encoded has only that, without bytes.
 struct log_producer_send_done {
   log_producer_result result;
   std::size_t raw_length;

@@ -132,6 +132,12 @@ class LogGroupReader {
     return logs;
   }
 
+  static std::size_t Count(std::string_view group) {
+    std::size_t count = 0;
+    Each(group, [&](int field, std::string_view, std::uint64_t) { count += field == 1; });
+    return count;
+  }
+
  private:
   static std::uint64_t Number(std::string_view* from) {
     std::uint64_t value = 0;

@@ -111,6 +111,20 @@ TEST(LogProducer, GivesUpAfterTheLimit) {
   EXPECT_EQ(producer.End(), (std::vector<int>{7, 7, 3}));
 }
 
+TEST(LogProducer, WaitsLongerEachTimeForTheRightTime) {
+  std::vector<std::chrono::steady_clock::time_point> at;
+  HttpServer server([&](const auto&) {
+    at.push_back(std::chrono::steady_clock::now());
+    return at.size() < 6 ? Status(400, "RequestTimeExpired") : HttpServer::kOk;
+  });
+  Producer producer(server);
+  log_producer_client_add_log(producer.Start(), kPair, true);
+  EXPECT_EQ(server.Wait(6).size(), 6u);
+  EXPECT_EQ(producer.End(), (std::vector<int>{9, 9, 9, 9, 9, 0}));
+  for (std::size_t i = 1; i < at.size(); ++i)
+    EXPECT_GE(at[i] - at[i - 1], std::chrono::milliseconds(5 << i)) << i;
+}
+
 TEST(LogProducer, RetriesWithNewTimes) {
   std::atomic<std::int64_t> now = 1700000000;
   HttpServer server([&](const auto&) {
@@ -128,10 +142,14 @@ TEST(LogProducer, RetriesWithNewTimes) {
   EXPECT_EQ(time(2), 1700001005);  // too much time has passed
 }
 
-TEST(LogProducer, RefusesBeyondItsLimits) {
+class LogProducerThreads : public testing::TestWithParam<int> {};
+INSTANTIATE_TEST_SUITE_P(, LogProducerThreads, testing::Values(0, 2));
+
+TEST_P(LogProducerThreads, RefuseBeyondTheLimits) {
   std::atomic<bool> open = false;
   HttpServer server([&](const auto&) { return open ? HttpServer::kOk : ""; });
   Producer producer(server);
+  producer.config->send_thread_count = GetParam();
   producer.config->max_buffer_limit = 1000;
   log_producer* const log = producer.Start();
   int accepted = 0;

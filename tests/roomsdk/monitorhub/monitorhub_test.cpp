@@ -35,12 +35,25 @@ TEST(Telemetry, NewCredentialsReachTheTransportAfterARestart) {
     module.InitMonitorhubModule();
     module.UninitMonitorhubModule();
     module.InitMonitorhubModule();
+    module.SetConfig({2, {}, 5});  // says less than the transport knows
     module.UpdateStsToken({"idB", "sk", "tk", 0});
     module.ReportNormalEvent(kLogin, {}, 0, "");
   }
   const auto requests = server.Wait(1);
   ASSERT_EQ(requests.size(), 1u);
   EXPECT_TRUE(requests[0].headers.at("authorization").starts_with("LOG idB:"));
+}
+
+TEST(Telemetry, LaterConfigurationsCountFromTheNextStart) {
+  HttpServer server;
+  {
+    MonitorhubModule module;
+    module.SetConfig(Config(server));
+    module.InitMonitorhubModule();
+    module.SetConfig(Config(server, "idB"));
+    module.ReportNormalEvent(kLogin, {}, 0, "");
+  }
+  EXPECT_TRUE(server.Wait(1).at(0).headers.at("authorization").starts_with("LOG idA:"));
 }
 
 TEST(Telemetry, RecordsWaitForACompleteConfiguration) {
@@ -56,6 +69,7 @@ TEST(Telemetry, RecordsWaitForACompleteConfiguration) {
       module.ReportNormalEvent(kLogin, {{"n", std::to_string(i)}, {"appid", "x"}, {"", "no key"}}, -1, "oh");
     module.ReportNormalEvent(MonitorhubEvent(128), {}, 0, "");  // there is none
     module.SetConfig({2, {}, 5});
+    module.SetConfig({2, {"http://", "p", "ls", {"ak", "sk", "", 0}}, 5});
     module.SetConfig({2, {server.address(), "p\r\nX: 1", "ls", {"ak", "sk", "", 0}}, 5});
     module.SetConfig(Config(server));
   }
@@ -219,7 +233,7 @@ TEST(MonitorHubManager, HeartbeatsLookHubsUpWhileItStops) {
 // ---- web tracking
 
 struct WebTracking {
-  explicit WebTracking(const HttpServer& server) : transport([] { return 5000; }, server.port(), 20ms) {
+  explicit WebTracking(const HttpServer& server) : transport([] { return 3600000; }, server.port(), 20ms) {
     param.type = monitorhub::TransportParam::kWebTracking;
     param.endpoint = "127.0.0.1";
     param.project = "p";
@@ -240,21 +254,28 @@ std::size_t Count(const HttpServer::Request& request) {
 }
 
 TEST(WebTracking, SendsBatches) {
+  constexpr const char* kText = "a \"quoted\" \\ \n text \xc3\xa4";
   HttpServer server;
   {
     WebTracking tracking(server);
     for (int i = 0; i < 3; ++i) tracking.Send({{"k", std::string(60000, 'x')}});
     tracking.transport.SetParam(tracking.param);
     server.Wait(2);
-    tracking.Send({{"q", "a \"quoted\" \\ \n text \xc3\xa4"}});  // delivered at the end
-  }
+    tracking.transport.SendReportData(std::chrono::steady_clock::now() - 1500ms, "m", {{"q", kText}});
+  }  // delivered at the end
   const auto requests = server.Wait(3);
   ASSERT_EQ(requests.size(), 3u);
   EXPECT_EQ(Count(requests[0]), 2u);
   EXPECT_EQ(Count(requests[1]), 1u);
-  EXPECT_EQ(requests[2].body, R"({"__logs__": [{"q":"a \"quoted\" \\ \n text )"
-                              "\xc3\xa4"
-                              R"(","_its":"5000","_metric_name":"m"}]})");
+  rapidjson::Document body;
+  body.Parse(requests[2].body.data(), requests[2].body.size());
+  ASSERT_FALSE(body.HasParseError());
+  const auto& log = body["__logs__"][0];
+  EXPECT_STREQ(log["q"].GetString(), kText);
+  EXPECT_STREQ(log["_metric_name"].GetString(), "m");
+  // The record's time, on the clock that the transport was given
+  EXPECT_LE(std::stoi(log["_its"].GetString()), 3600000 - 1500);
+  EXPECT_GT(std::stoi(log["_its"].GetString()), 0);
   EXPECT_EQ(requests[2].line, "POST http://p.127.0.0.1/logstores/ls/track HTTP/1.1");
   EXPECT_EQ(requests[2].headers.at("host"), "p.127.0.0.1");
 }
