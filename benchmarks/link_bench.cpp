@@ -1,5 +1,6 @@
 // The room link beside a plain blocking OpenSSL loop, both against the same service in a process of its own.
-// Only numbers of one run can be compared: what a thread change costs depends on where the threads are.
+// Only numbers of one run can be compared, and only on a machine that does nothing else: the link changes
+// threads for every burst, and waits for each of them where others are busy.
 #include <arpa/inet.h>
 #include <netinet/tcp.h>
 #include <openssl/ssl.h>

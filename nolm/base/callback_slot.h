@@ -47,7 +47,7 @@ class CallbackSlot<Result(Args...)> {
   Result operator()(Args... args) const {
     const std::shared_ptr<State> state = state_;  // the callback may destroy the slot
     std::unique_lock lock(state->mutex);
-    const auto callback = state->callback;
+    auto callback = state->callback;
     if (!callback) return Result();
     const std::uint64_t call = ++state->last_call;
     state->running.push_back({call, state->era, std::this_thread::get_id(), false});
@@ -62,7 +62,8 @@ class CallbackSlot<Result(Args...)> {
       State& state;
       const std::uint64_t call;
     } leave{*state, call};
-    return (*callback)(std::forward<Args>(args)...);
+    const auto running = std::move(callback);  // so that what it holds is gone before the call counts as over
+    return (*running)(std::forward<Args>(args)...);
   }
 
   explicit operator bool() const {

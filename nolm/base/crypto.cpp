@@ -16,16 +16,6 @@ const unsigned char* Bytes(std::string_view text) {
   return reinterpret_cast<const unsigned char*>(text.data());
 }
 
-std::string Hmac(const EVP_MD* digest, std::string_view key, std::string_view message) {
-  unsigned char code[EVP_MAX_MD_SIZE];
-  unsigned size = 0;
-  const char empty = 0;  // without a key pointer OpenSSL would take the key of the call before
-  if (!HMAC(digest, key.empty() ? &empty : key.data(), static_cast<int>(key.size()), Bytes(message),
-            message.size(), code, &size))
-    return {};
-  return {reinterpret_cast<char*>(code), size};
-}
-
 int HexDigit(char c) {
   if (c >= '0' && c <= '9') return c - '0';
   if (c >= 'a' && c <= 'f') return c - 'a' + 10;
@@ -43,10 +33,13 @@ std::string Md5Hex(std::string_view bytes) {
 }
 
 std::string HmacSha1(std::string_view key, std::string_view message) {
-  return Hmac(EVP_sha1(), key, message);
-}
-std::string HmacSha256(std::string_view key, std::string_view message) {
-  return Hmac(EVP_sha256(), key, message);
+  unsigned char code[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  const char empty = 0;  // without a key pointer OpenSSL would take the key of the call before
+  if (!HMAC(EVP_sha1(), key.empty() ? &empty : key.data(), static_cast<int>(key.size()), Bytes(message),
+            message.size(), code, &size))
+    return {};
+  return {reinterpret_cast<char*>(code), size};
 }
 
 std::string Base64Encode(std::string_view bytes) {

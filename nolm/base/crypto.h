@@ -11,8 +11,7 @@ namespace nolm::base {
 /// 32 lower-case digits.
 std::string Md5Hex(std::string_view bytes);
 
-std::string HmacSha1(std::string_view key, std::string_view message);    // 20 bytes
-std::string HmacSha256(std::string_view key, std::string_view message);  // 32 bytes
+std::string HmacSha1(std::string_view key, std::string_view message);  // 20 bytes
 
 /// With padding and without line breaks.
 std::string Base64Encode(std::string_view bytes);

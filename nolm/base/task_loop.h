@@ -9,6 +9,7 @@
 #include <functional>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <thread>
 #include <utility>
@@ -19,7 +20,7 @@ namespace nolm::base {
 /// Runs tasks one after the other on the thread that calls `Run`: the earlier due time first, then the
 /// earlier post. Everything else may be called from any thread, the running task included. Whoever runs it
 /// holds it in a shared_ptr, so that what stands over it may go while a task runs.
-class TaskLoop {
+class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
  public:
   using Clock = std::chrono::steady_clock;
   using Task = std::function<void()>;
@@ -28,15 +29,19 @@ class TaskLoop {
   /// a tag for `CancelOwned`.
   std::uint64_t Post(Task task, Clock::duration delay = {}, const void* owner = nullptr) {
     const auto due = Clock::now() + delay;
-    std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     if (ended_) return 0;
     Item item{due, ++last_id_, owner, std::move(task)};
     if (delay > Clock::duration::zero())
       later_.emplace(due, std::move(item));
     else
       now_.push_back(std::move(item));
-    if (std::exchange(sleeps_, false)) changed_.notify_all();
-    return last_id_;
+    const std::uint64_t id = last_id_;
+    if (!std::exchange(sleeps_, false)) return id;
+    const auto alive = weak_from_this().lock();  // the task may end the loop before this call is over
+    lock.unlock();                               // else the thread would wake up only to wait for it
+    changed_.notify_all();
+    return id;
   }
 
   /// False when the task is running, has run or was cancelled.
@@ -44,8 +49,8 @@ class TaskLoop {
     return !TakeOut([id](const Item& item) { return item.id == id; }).empty();
   }
 
-  /// Cancels all tasks of the owner. With `wait` none of them runs any more when it returns, unless it is
-  /// called on the loop's own thread; the caller then holds no lock that such a task may need.
+  /// Cancels all tasks that the owner has posted by now. With `wait` none of them runs any more when it
+  /// returns, unless it is called on the loop's own thread; the caller then holds no lock that they may need.
   void CancelOwned(const void* owner, bool wait) {
     TakeOut([owner](const Item& item) { return item.owner == owner; });
     if (!wait || OnThisThread()) return;
@@ -85,8 +90,10 @@ class TaskLoop {
       running_ = 0;
       if (running_owner_) changed_.notify_all();
     }
-    const auto dropped = std::pair(std::move(now_), std::move(later_));
+    auto dropped = std::pair(std::move(now_), std::move(later_));
     lock.unlock();
+    dropped = {};
+    thread_ = std::thread::id();  // a later thread may get the same id
   }
 
   /// Whether the caller is on the thread that runs the loop.

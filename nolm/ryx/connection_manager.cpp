@@ -1,0 +1,134 @@
+#include "nolm/ryx/connection_manager.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "nolm/base/crypto.h"
+#include "nolm/ryx/date_time.h"
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+
+bool ConnectBackoffStrategy::Get(std::int32_t connection_id, std::int64_t now) {
+  Rule& rule = rules_[connection_id];
+  const std::int64_t pause =
+      std::min<std::int64_t>(std::max<std::int64_t>(rule.attempts - 1, 0) * 500, 60000);
+  if (rule.attempts > 0 && now - rule.last < pause) return false;
+  ++rule.attempts;
+  rule.last = now;
+  return true;
+}
+
+ConnectionMananger::ConnectionMananger(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate)
+    : context_(std::move(context)), delegate_(delegate), master_(CreateConnection(SiteType::MainSite)) {}
+
+ConnectionMananger::~ConnectionMananger() {
+  context_->session_loop->RemoveTimer(reconnect_timer_id_);
+  context_->session_loop->RemoveTimer(idle_check_timer_id_);
+}
+
+ConnectionMananger::ConnectionPtr ConnectionMananger::CreateConnection(SiteType site) {
+  if (next_connection_id_ < 0) {
+    logger_.Error("connection manager next connection_id overflow");
+    return nullptr;
+  }
+  const std::int32_t id = next_connection_id_;
+  next_connection_id_ = id == INT32_MAX ? -1 : id + 1;
+  const auto connection = std::make_shared<RyxConnection>(context_, site, id, delegate_);
+  logger_.Debug("connection manager create connection=", id, ", site.id=", site);
+  if (site != SiteType::MainSite) {
+    site_pools_[site].emplace(id, connection);
+    StartConnectionIdleCheckTimer();
+  }
+  return connection;
+}
+
+ConnectionMananger::ConnectionPtr ConnectionMananger::GetConnection(SiteType site,
+                                                                    std::int32_t connection_id) {
+  if (site <= SiteType::MainSite || site > SiteType::ProxyAgentTestSite) return master_;
+  const Pool& pool = site_pools_[site];
+  if (const auto found = pool.find(connection_id); found != pool.end()) return found->second;
+  if (connection_id != 0)
+    logger_.Info("can't find valid ryx connection_id=", connection_id, ", site=", site,
+                 ", will continue select another connection.");
+  const bool shared = site == SiteType::UploadSite || site == SiteType::DownloadSite;
+  if (!shared || pool.size() < kMaxConcurrentConnectionPerSite) return CreateConnection(site);
+  return std::next(pool.begin(), static_cast<std::ptrdiff_t>(turns_[site]++ % pool.size()))->second;
+}
+
+ConnectionMananger::ConnectionPtr ConnectionMananger::GetAuthConnection(SiteType site) {
+  std::vector<ConnectionPtr> authed;
+  for (const auto& connection : OtherConnections())
+    if (connection->site() == site && connection->status() == RyxConnectionStatus::Authed)
+      authed.push_back(connection);
+  if (authed.empty()) return nullptr;
+  return authed[static_cast<std::size_t>(base::RandomInt(0, static_cast<std::int32_t>(authed.size())))];
+}
+
+ConnectionMananger::ConnectionPtr ConnectionMananger::GetConnectionById(std::int32_t connection_id) {
+  if (master_->id() == connection_id) return master_;
+  for (const auto& connection : OtherConnections())
+    if (connection->id() == connection_id) return connection;
+  return nullptr;
+}
+
+std::vector<ConnectionMananger::ConnectionPtr> ConnectionMananger::OtherConnections() const {
+  std::vector<ConnectionPtr> connections;
+  for (const auto& [site, pool] : site_pools_)
+    for (const auto& entry : pool) connections.push_back(entry.second);
+  return connections;
+}
+
+void ConnectionMananger::CheckIfNeedReconnect() {
+  auto connections = OtherConnections();
+  connections.insert(connections.begin(), master_);
+  for (const auto& connection : connections)
+    if (connection->need_reconnect &&
+        backoff_strategy.Get(connection->id(), DateTime::CurrentSteadyClockMillis()))
+      connection->ReconnectIfNeed();
+
+  const bool held_back =
+      std::ranges::any_of(connections, [](const auto& connection) { return connection->need_reconnect; });
+  if (!held_back || reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
+  reconnect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [this] {
+    reconnect_timer_id_ = EventLoop::kInvalidTimerId;
+    CheckIfNeedReconnect();
+  });
+}
+
+void ConnectionMananger::StartConnectionIdleCheckTimer() {
+  if (idle_check_timer_id_ != EventLoop::kInvalidTimerId) return;
+  idle_check_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_idle, [this] {
+    idle_check_timer_id_ = EventLoop::kInvalidTimerId;
+    for (const auto& connection : OtherConnections())
+      if (connection->CheckIfIdleTimeout()) RemoveConnection(connection);
+    if (!site_pools_.empty()) StartConnectionIdleCheckTimer();
+  });
+}
+
+bool ConnectionMananger::RemoveConnection(const ConnectionPtr& connection) {
+  const auto pool = site_pools_.find(connection->site());
+  if (pool == site_pools_.end() || pool->second.erase(connection->id()) == 0) return false;
+  if (pool->second.empty()) site_pools_.erase(pool);
+  logger_.Info("connection manager remove ryxconnection, site=", connection->site(),
+               ", connection_id=", connection->id());
+  backoff_strategy.ClearWithConnectId(connection->id());
+  connection->Disconnect();
+  delegate_->FlushTransactions(connection->site());  // what was meant for it goes another way
+  return true;
+}
+
+void ConnectionMananger::DisconnectConnectionPool() {
+  logger_.Info("trigger conn_manager connection pool disconnect .");
+  master_->Disconnect();
+  for (const auto& connection : OtherConnections()) connection->Disconnect();
+}
+
+void ConnectionMananger::Close() {
+  for (const auto& connection : OtherConnections()) connection->CloseSilently();
+  site_pools_.clear();
+  master_->CloseSilently();
+}
+
+}  // namespace nolm::ryx

@@ -1,0 +1,74 @@
+// The connections of one session: the master, and those that files travel on.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "nolm/ryx/ryx_connection.h"
+
+namespace nolm::ryx {
+
+/// Makes each connection wait longer before the next attempt: none for the second, then half a second more
+/// every time, up to a minute.
+class ConnectBackoffStrategy {
+ public:
+  /// Whether the connection may try now, at this steady time in milliseconds. If so, the attempt counts.
+  bool Get(std::int32_t connection_id, std::int64_t now);
+  void Clear() { rules_.clear(); }
+  void ClearWithConnectId(std::int32_t connection_id) { rules_.erase(connection_id); }
+
+ private:
+  struct Rule {
+    std::int64_t attempts = 0, last = 0;
+  };
+  std::map<std::int32_t, Rule> rules_;
+};
+
+/// Lives in its session, on the session loop.
+class ConnectionMananger {
+ public:
+  using ConnectionPtr = std::shared_ptr<RyxConnection>;
+  static constexpr std::size_t kMaxConcurrentConnectionPerSite = 3;
+
+  ConnectionMananger(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate);
+  ~ConnectionMananger();
+
+  const ConnectionPtr& master_connection() const { return master_; }
+
+  /// The connection that a request of the site goes out on: the one with that id, else a shared or a new one.
+  /// Null when the ids have run out.
+  ConnectionPtr GetConnection(SiteType site, std::int32_t connection_id);
+  ConnectionPtr GetAuthConnection(SiteType site);               // any that is registered, or null
+  ConnectionPtr GetConnectionById(std::int32_t connection_id);  // or null
+  std::vector<ConnectionPtr> OtherConnections() const;          // all but the master, by site and id
+
+  /// Brings those back that need it, as their backoff allows.
+  void CheckIfNeedReconnect();
+  /// False when it isn't in the pool. The master always stays.
+  bool RemoveConnection(const ConnectionPtr& connection);
+
+  void DisconnectConnectionPool();
+  void Close();  // for good
+
+  ConnectBackoffStrategy backoff_strategy;
+
+ private:
+  using Pool = std::map<std::int32_t, ConnectionPtr>;
+
+  ConnectionPtr CreateConnection(SiteType site);
+  void StartConnectionIdleCheckTimer();
+
+  const std::shared_ptr<UserContext> context_;
+  RyxConnectionDelegate* const delegate_;
+  const base::Logger& logger_ = context_->logger;
+  std::int32_t next_connection_id_ = 1;
+  std::map<SiteType, std::size_t> turns_;
+  std::map<SiteType, Pool> site_pools_;
+  std::int64_t reconnect_timer_id_ = EventLoop::kInvalidTimerId;
+  std::int64_t idle_check_timer_id_ = EventLoop::kInvalidTimerId;
+  const ConnectionPtr master_;
+};
+
+}  // namespace nolm::ryx

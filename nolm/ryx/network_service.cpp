@@ -1,0 +1,93 @@
+#include "nolm/ryx/network_service.h"
+
+#include <utility>
+#include <vector>
+
+namespace nolm::ryx {
+
+NetworkService& NetworkService::GetInstance() {
+  static auto* const service = new NetworkService;  // outlives every thread that may still ask
+  return *service;
+}
+
+void NetworkService::set_impl(std::shared_ptr<NetworkInterface> probe) {
+  logger().Info("net_service, set network implement=", probe.get());
+  std::lock_guard lock(mutex_);
+  probe_.swap(probe);  // the old one dies after the lock is gone
+}
+
+std::shared_ptr<NetworkInterface> NetworkService::probe() {
+  std::lock_guard lock(mutex_);
+  return probe_;
+}
+
+bool NetworkService::IsNetworkAvailable() {
+  const auto probe = this->probe();
+  if (!probe) {
+    logger().Error("net_service, not set network implement.");
+    return false;
+  }
+  const bool available = probe->IsNetworkAvailable();
+  logger().Debug("net_service, check network status=", available ? "available" : "unavailable");
+  return available;
+}
+
+int NetworkService::net_type() {
+  const auto probe = this->probe();
+  if (!probe) {
+    logger().Error("net_service, not set network implement.");
+    return 0;
+  }
+  const int type = probe->net_type();
+  logger().Debug("net_service, check network type=", type);
+  return type;
+}
+
+int NetworkService::LocalIpstack() {
+  const auto probe = this->probe();
+  const int type = probe ? probe->LocalIpstack() : 0;
+  logger().Info("net_service, detect local ip stack type=", type);
+  return type;
+}
+
+bool NetworkService::RegisterListener(std::uint64_t key, Listener listener) {
+  if (key == 0 || !listener) {
+    logger().Error("net_service, register a invalid hook_handler, listener_key=", key);
+    return false;
+  }
+  {
+    std::lock_guard lock(mutex_);
+    listeners_[key].swap(listener);
+  }
+  logger().Info("net_service, register net_change_listener, listener_key=", key);
+  return true;
+}
+
+bool NetworkService::RemoveListener(std::uint64_t key) {
+  if (key == 0) return false;
+  std::unique_lock lock(mutex_);
+  const auto removed = listeners_.extract(key);
+  lock.unlock();
+  if (removed) logger().Info("net_service, remove net_change_listener, listener_key=", key);
+  return true;
+}
+
+void NetworkService::NotifyNetworkStatusChange(bool available) {
+  std::vector<Listener> listeners;
+  {
+    std::lock_guard lock(mutex_);
+    for (const auto& [key, listener] : listeners_) listeners.push_back(listener);
+  }
+  for (const auto& listener : listeners) listener(available);
+}
+
+void NotifyNetworkChange(bool available) {
+  NetworkService::GetInstance().NotifyNetworkStatusChange(available);
+}
+
+DisasterStrategy& DisasterStrategy::GetInstance() {
+  static DisasterStrategy strategy;
+  return strategy;
+}
+
+}  // namespace nolm::ryx

@@ -1,0 +1,59 @@
+// Whether there is a network, of which kind, and who wants to know when that changes.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "nolm/base/logger.h"
+
+namespace nolm::ryx {
+
+/// What the platform knows of its network.
+class NetworkInterface {
+ public:
+  virtual ~NetworkInterface() = default;
+  virtual bool IsNetworkAvailable() = 0;
+  virtual int net_type() = 0;      // 0 none, 1 Wi-Fi, 3 2G, 4 3G, 5 LTE, 6 NR, 100 other
+  virtual int LocalIpstack() = 0;  // 0 none, 1 IPv4, 2 IPv6, 3 both
+};
+
+/// One for the process, from any thread. Without a probe there is no network.
+class NetworkService {
+ public:
+  using Listener = std::function<void(bool available)>;
+  static NetworkService& GetInstance();
+
+  void set_impl(std::shared_ptr<NetworkInterface> probe);
+  bool IsNetworkAvailable();
+  int net_type();
+  int LocalIpstack();
+
+  /// A key's second listener takes the place of its first. Key 0 and empty listeners are refused.
+  bool RegisterListener(std::uint64_t key, Listener listener);
+  bool RemoveListener(std::uint64_t key);
+  /// Calls the listeners on this thread, in the order of their keys. One that was just removed may still hear
+  /// it.
+  void NotifyNetworkStatusChange(bool available);
+
+ private:
+  std::shared_ptr<NetworkInterface> probe();
+
+  base::Logger logger() const { return base::LoggerFactory::GetLogger("nolm.ryx"); }
+  std::mutex mutex_;
+  std::shared_ptr<NetworkInterface> probe_;
+  std::map<std::uint64_t, Listener> listeners_;
+};
+
+void NotifyNetworkChange(bool available);
+
+/// Heartbeats as they can be controlled from afar.
+struct DisasterStrategy {
+  static DisasterStrategy& GetInstance();
+  std::atomic<bool> heartbeat_switch{true};
+  std::atomic<std::int64_t> heartbeat_interval{42000};  // milliseconds
+};
+
+}  // namespace nolm::ryx

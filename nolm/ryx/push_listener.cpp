@@ -1,0 +1,51 @@
+#include "nolm/ryx/push_listener.h"
+
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/user_agent.h"
+
+namespace nolm::ryx {
+namespace {
+
+base::Logger LoggerFor(const std::shared_ptr<UserAgent>& agent) {
+  return base::LoggerFactory::GetLogger("PushListener").set_unique_mark(agent ? agent->unique_mark() : "");
+}
+
+}  // namespace
+
+void AckStatus::SendAckWithStatus(std::int32_t code, const std::shared_ptr<UserAgent>& agent) const {
+  if (agent) agent->SendResponse(request_, std::make_shared<Response>(code));
+}
+
+void PushListenerBase::SendResponse(const std::shared_ptr<Request>& request, std::int32_t code) {
+  SendResponse(request, std::make_shared<Response>(code));
+}
+
+void PushListenerBase::SendResponse(const std::shared_ptr<Request>& request,
+                                    const std::shared_ptr<Response>& response) {
+  if (const auto agent = GetUserAgent())
+    agent->SendResponse(request, response);
+  else
+    LoggerFor(agent).Error("push listener send response without useagent .");
+}
+
+void PushListenerBase::SetUserAgent(const std::shared_ptr<UserAgent>& agent) {
+  std::lock_guard lock(mutex_);
+  agent_ = agent;
+}
+
+std::shared_ptr<UserAgent> PushListenerBase::GetUserAgent() const {
+  std::lock_guard lock(mutex_);
+  return agent_.lock();
+}
+
+void PushListenerBase::RefuseBody(const std::shared_ptr<Request>& request) {
+  LoggerFor(GetUserAgent())
+      .Warn("unpackb failed for push topic=", base::Printable(request->uri),
+            ", peek bytes=", base::HexDump(std::string_view(request->body).substr(0, 4)),
+            ", body length=", request->body.size());
+  const auto response = std::make_shared<Response>(400);
+  response->local_error = ErrorResultHelper::BuildLocalError("-10", "", "unpack error");
+  SendResponse(request, response);
+}
+
+}  // namespace nolm::ryx

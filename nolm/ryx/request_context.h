@@ -1,0 +1,88 @@
+// What travels with a request: its wishes, its times, and who hears the outcome.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+
+#include "nolm/base/error_result.h"
+#include "nolm/base/logger.h"
+#include "nolm/idl/model.h"
+#include "nolm/ryx/message.h"
+
+namespace nolm::ryx {
+
+/// Exactly one of `OnSuccess` and `OnFailure` is called, once, on the user agent's callback loop. A context
+/// belongs to one request at a time.
+class RequestContext {
+ public:
+  RequestContext();
+  virtual ~RequestContext() = default;
+  virtual void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) {}
+  virtual void OnPartialSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) {}
+  virtual void OnFailure(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) {}
+
+  // Milliseconds between two stamps, 0 unless both are there.
+  std::int64_t PendingCostTime() const;
+  std::int64_t TryingCostTime() const;
+  std::int64_t TotalCostTime() const;
+
+  base::Logger logger;           // the agent's, once the request is with it
+  std::int64_t timeout = 40000;  // milliseconds
+  SiteType site_id = SiteType::MainSite;
+  std::int32_t expect_connect_id = 0;  // 0: any
+  bool need_auth = true;
+  bool enable_retry = false;  // it may go out again after a broken connection
+  bool reset_zip = false;
+  bool inner_callback = false;  // the outcome comes on the session loop at once
+  std::map<std::string, std::string> headers;
+  base::TraceContext trace_context;
+
+  // Written by the transaction that carries the request. Stamps are steady nanoseconds, 0 until they are set.
+  std::int64_t pending_begin_time = 0, trying_begin_time = 0, processing_begin_time = 0,
+               callback_begin_time = 0;
+  std::int32_t unpack_status = 0;  // -1 when the body didn't read
+  bool skipped_fields = false;
+  base::ErrorResult biz_error_result;
+};
+
+/// The error that a failed response stands for.
+base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& response);
+
+/// Reads the answer's model from its MessagePack form. Both functions may be empty.
+class AnswerHandler : public RequestContext {
+ public:
+  using OnError = std::function<void(const base::ErrorResult& error)>;
+  AnswerHandler(idl::AnswerFunction on_answer, OnError on_failure)
+      : on_answer_(std::move(on_answer)), on_failure_(std::move(on_failure)) {}
+
+  void OnSuccess(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
+  void OnFailure(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
+
+ private:
+  const idl::AnswerFunction on_answer_;
+  const OnError on_failure_;
+};
+
+template <class T>
+class RequestHandler final : public AnswerHandler {
+ public:
+  RequestHandler(std::function<void(const T& answer)> on_success, OnError on_failure)
+      : AnswerHandler(idl::Answer<T>(std::move(on_success)), std::move(on_failure)) {}
+};
+
+/// For answers whose body doesn't matter.
+template <>
+class RequestHandler<void> final : public AnswerHandler {
+ public:
+  RequestHandler(std::function<void()> on_success, OnError on_failure)
+      : AnswerHandler(nullptr, std::move(on_failure)), on_success_(std::move(on_success)) {}
+  void OnSuccess(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
+
+ private:
+  const std::function<void()> on_success_;
+};
+
+}  // namespace nolm::ryx

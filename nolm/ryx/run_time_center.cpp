@@ -1,0 +1,73 @@
+#include "nolm/ryx/run_time_center.h"
+
+#include <filesystem>
+#include <string>
+
+#include "nolm/base/file.h"
+#include "nolm/idl/model.h"
+#include "nolm/ryx/date_time.h"
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+namespace {
+
+struct RuntimeCache {
+  idl::ModelValue<std::int64_t> local_timestamp, rt_cost, service_time;
+};
+
+// Empty while the engine has named no folder.
+std::filesystem::path CacheFile() {
+  const std::filesystem::path root = Setting::Get()->root_path;
+  return root.empty() ? root : root / "runtime_cache.json";
+}
+
+}  // namespace
+
+RunTimeCenter& RunTimeCenter::GetInstance() {
+  static auto& center = *new RunTimeCenter;
+  return center;
+}
+
+std::int64_t RunTimeCenter::service_time() {
+  std::lock_guard lock(mutex_);
+  if (service_time_ == 0) LoadLocalSetting();
+  return service_time_ + DateTime::CurrentSteadyClockMillis() - sys_start_timestamp_;
+}
+
+void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_cost) {
+  if (server_time <= 0) return;
+  std::unique_lock lock(mutex_);
+  if (rt_cost >= rt_cost_ && rt_cost >= 1000 && rt_cost_ != 0) return;
+  local_timestamp_ = DateTime::CurrentMillis();
+  service_time_ = server_time + rt_cost / 2;
+  sys_start_timestamp_ = DateTime::CurrentSteadyClockMillis();
+  rt_cost_ = rt_cost;
+  const RuntimeCache cache{local_timestamp_, rt_cost_, service_time_};
+  lock.unlock();
+
+  logger_.Info("sync service_time=", cache.service_time.value, ", local_time=", cache.local_timestamp.value,
+               ", rt_cost=", rt_cost);
+  std::string text;
+  idl::ToJsonString(cache, &text);
+  if (const auto file = CacheFile(); !file.empty() && !base::ReplaceFile(file, text))
+    logger_.Error("runtime center save server info failed .");
+}
+
+void RunTimeCenter::LoadLocalSetting() {
+  local_timestamp_ = service_time_ = DateTime::CurrentMillis();
+  sys_start_timestamp_ = DateTime::CurrentSteadyClockMillis();
+  rt_cost_ = 0;
+  RuntimeCache cache;
+  const auto file = CacheFile();
+  if (const auto text = file.empty() ? std::nullopt : base::ReadFile(file);
+      text && idl::FromJsonString(*text, &cache) && cache.service_time.has && cache.local_timestamp.has &&
+      cache.rt_cost.has) {
+    rt_cost_ = cache.rt_cost.value;
+    service_time_ = cache.service_time.value + (local_timestamp_ - cache.local_timestamp.value);
+  } else {
+    logger_.Warn("runtime-center load local-setting failure, will use local_timestamp, local_timestamp",
+                 local_timestamp_);
+  }
+}
+
+}  // namespace nolm::ryx

@@ -1,0 +1,128 @@
+// One connection of the long link: connects, registers, stays alive and carries frames.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "nolm/ryx/abstract_connection.h"
+#include "nolm/ryx/check_auth_monitor.h"
+#include "nolm/ryx/parser.h"
+#include "nolm/ryx/user_context.h"
+
+namespace nolm::ryx {
+
+class RyxConnection;
+
+/// The session, as its connections see it.
+class RyxConnectionDelegate {
+ public:
+  using ConnectionPtr = std::shared_ptr<RyxConnection>;
+  virtual ~RyxConnectionDelegate() = default;
+  /// A request of the connection's own. It goes out at once.
+  virtual void SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
+                                          const std::shared_ptr<RequestContext>& context) = 0;
+  virtual void RecvRequestOnRyxConnection(const std::shared_ptr<Request>& request) = 0;
+  virtual void RecvResponseOnRyxConnection(const std::shared_ptr<Response>& response) = 0;
+  virtual void ConnectedOnRyxConnection(const ConnectionPtr& connection) = 0;
+  virtual void AuthedOnRyxConnection(const ConnectionPtr& connection) = 0;
+  virtual void ConnectFailedOnRyxConnection(const ConnectionPtr& connection,
+                                            const base::ErrorResult& error) = 0;
+  virtual void DisconnectOnRyxConnection(const ConnectionPtr& connection) = 0;
+  virtual void NoTokenError() = 0;
+  virtual void FlushTransactions(SiteType site) = 0;  // what waits for a connection of the site
+};
+
+/// Milliseconds until the next look at a heartbeat, below 0 for never. `due` tells whether a whole interval
+/// has passed without data, so that the peer should be asked.
+std::int64_t CalculateIntervalOfHeartbeat(std::int64_t interval, std::int64_t last_data, bool* due);
+
+/// Lives in the session's pool and on the session loop. Every attempt has a transport of its own, which goes
+/// as soon as the attempt has failed or the connection is lost.
+class RyxConnection final : public AbstractConnectionDelegate,
+                            public std::enable_shared_from_this<RyxConnection> {
+ public:
+  RyxConnection(std::shared_ptr<UserContext> context, SiteType site, std::int32_t id,
+                RyxConnectionDelegate* delegate);
+  ~RyxConnection() override;
+
+  std::int32_t id() const { return id_; }
+  SiteType site() const { return site_; }
+  RyxConnectionStatus status() const { return status_; }
+  static const char* NameOfStatus(RyxConnectionStatus status);
+
+  void Connect();
+  void ReconnectIfNeed();
+  void Disconnect();     // reported to the delegate, unless there is nothing to close
+  void CloseSilently();  // for good: nothing is reported any more
+
+  /// Registers the connection, once it is connected. The callback hears the result, also that of a
+  /// registration under way. Without `force` it does nothing unless connections register by themselves or
+  /// somebody waits.
+  void Subscribe(AuthCallback callback, bool force, const std::shared_ptr<SubscribeExternInfo>& extras);
+
+  void SendRequest(const std::shared_ptr<Request>& request);
+  void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
+
+  void set_interval_of_heart_beat(std::int64_t milliseconds);  // 0: none
+  bool CheckIfIdleTimeout() const;                             // nothing but heartbeats for long
+  bool CheckIfZombieTimeout() const;                           // nothing at all for long
+
+  void DidRecvOnConnection(const std::string& id, std::string_view bytes,
+                           const std::shared_ptr<TransferContext>& context) override;
+  void DidSendOnConnection(const std::string&, std::int64_t) override {}
+  void ConnectedOnAbstractConnection(const std::string& id) override;
+  void ConnectFailedOnAbstractConnection(const std::string& id, const base::ErrorResult& error) override;
+  void DisconnectOnAbstractConnection(const std::string& id) override;
+
+  bool need_reconnect = false;  // the session wants it back; the pool does it when its backoff allows
+
+ private:
+  using Answer = std::function<void(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&)>;
+
+  bool IsCurrent(const std::string& transport_id, const char* event) const;
+  void SetStatus(RyxConnectionStatus status);
+  std::shared_ptr<AbstractConnection> MakeTransport() const;
+  void DropTransport();
+  void OnConnectFailed(const base::ErrorResult& error);
+  void SendOwnRequest(const std::shared_ptr<Request>& request, std::int64_t timeout, Answer answer);
+
+  void SendRegistration(const std::string& token, const std::shared_ptr<SubscribeExternInfo>& extras);
+  void OnRegistrationAnswer(const std::shared_ptr<Response>& response);
+  void SetConnectionSid(const std::string& sid);
+  void ReportRegistration(bool success, const base::ErrorResult& error);
+
+  void Send(Message* message);
+  void Flush(const std::string& route = "");
+  void AddCacheHeader(Message* message) const;
+
+  void CheckHeartBeatStatus();
+  void SendHeartBeatRequest();
+  void CommitConnectStat(const char* kind, const base::ErrorResult& error) const;
+
+  const std::shared_ptr<UserContext> context_;
+  const SiteType site_;
+  const std::int32_t id_;
+  RyxConnectionDelegate* delegate_;
+  const base::Logger& logger_ = context_->logger;
+  const std::string log_;  // begins the lines of this connection
+
+  RyxConnectionStatus status_ = RyxConnectionStatus::Unconnected;
+  std::shared_ptr<AbstractConnection> transport_;
+  std::string cid_;  // of the last transport, for the statistics
+  std::shared_ptr<Parser> parser_;
+  std::string unsent_;  // frames that go out together
+  std::string session_id_;
+  std::shared_ptr<Request> registration_;  // the one under way
+  CheckAuthMonitor check_auth_monitor_;
+  std::int64_t connect_timer_id_ = EventLoop::kInvalidTimerId;
+  std::int64_t heart_beat_timer_id_ = EventLoop::kInvalidTimerId;
+  std::int64_t heart_beat_interval_;
+
+  // Steady milliseconds.
+  std::int64_t connect_begin_time_ = 0, connect_end_time_ = 0, auth_begin_time_ = 0;
+  std::int64_t last_recv_time_;  // any frame
+  std::int64_t last_data_time_;  // one that is no heartbeat, either way
+};
+
+}  // namespace nolm::ryx

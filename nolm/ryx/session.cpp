@@ -1,0 +1,242 @@
+#include "nolm/ryx/session.h"
+
+#include <algorithm>
+
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/network_service.h"
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+
+using base::ErrorResult;
+using enum RyxConnectionStatus;
+
+Session::Session(std::shared_ptr<UserContext> context)
+    : context_(std::move(context)),
+      transaction_manager_(context_, this),
+      connection_manager_(context_, this) {}
+
+void Session::Close() {
+  closed_ = true;
+  connection_manager_.Close();
+  transaction_manager_.Clean();
+  context_->SendCallbacks();
+}
+
+// ---- Keeping the master connection ----
+
+void Session::StartAutoRun() {
+  logger_.Info("session start auto run");
+  enable_auto_run_ = true;
+  UpdateSettingConfig();
+  ResetConnectInfo();
+  CheckAutoConnect();
+}
+
+void Session::EnterForeground() {
+  UpdateSettingConfig();
+  ResetConnectInfo();
+  CheckAutoConnect();
+}
+
+void Session::EnterBackground() { connection_manager_.master_connection()->set_interval_of_heart_beat(0); }
+
+void Session::UpdateSettingConfig() {
+  if (!context_->setting_service) return;
+  auto& strategy = DisasterStrategy::GetInstance();
+  const auto on = context_->setting_service->GetString("nolm", "heartbeat_switch", "1");
+  const auto interval = context_->setting_service->GetString("nolm", "heartbeat_interval", "");
+  strategy.heartbeat_switch = base::ToInt<std::int64_t>(on) != 0;
+  if (!interval.empty()) {
+    const auto milliseconds = base::ToInt<std::int64_t>(interval);
+    strategy.heartbeat_interval = milliseconds > 0 ? std::max<std::int64_t>(milliseconds, 1000) : 0;
+  }
+  logger_.Info("Get switch config, heartbeat_switch=", on,
+               ", heartbeat_interval=", interval.empty() ? "[ignore]" : interval,
+               ", using_heartbeat_interval=", strategy.heartbeat_interval.load());
+}
+
+void Session::ResetConnectInfo() {
+  connection_manager_.backoff_strategy.Clear();
+  connection_manager_.master_connection()->set_interval_of_heart_beat(
+      DisasterStrategy::GetInstance().heartbeat_interval);
+}
+
+void Session::CheckAutoConnect() {
+  const ConnectionPtr master = connection_manager_.master_connection();
+  if (master->status() != Unconnected || closed_ || !enable_auto_run_ || !context_->enable_auto_connect ||
+      Setting::Get()->close_master_connection)
+    return;
+  StartMasterConnectTimer();
+  if (!NetworkService::GetInstance().IsNetworkAvailable()) return;
+  master->need_reconnect = true;
+  connection_manager_.CheckIfNeedReconnect();
+}
+
+void Session::StartMasterConnectTimer() {
+  if (master_connect_timer_running_ || closed_) return;
+  master_connect_timer_running_ = true;
+  context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [weak = weak_from_this()] {
+    const auto self = weak.lock();
+    if (!self) return;
+    self->master_connect_timer_running_ = false;
+    self->CheckAutoConnect();
+  });
+}
+
+// ---- Requests ----
+
+void Session::SendRequest(const std::shared_ptr<Request>& request,
+                          const std::shared_ptr<RequestContext>& context) {
+  transaction_manager_.SendRequest(request, context, false);
+  FlushTransactions(context->site_id);
+  const ConnectionPtr master = connection_manager_.master_connection();
+  if (context->need_auth && context->site_id == SiteType::MainSite && master->status() == Connected)
+    master->Subscribe(nullptr, false, nullptr);
+}
+
+void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
+                                         const std::shared_ptr<RequestContext>& context) {
+  transaction_manager_.SendRequest(request, context, true);
+}
+
+void Session::FlushTransactions(SiteType site) {
+  if (closed_) return;
+  if (site == SiteType::MainSite) CheckAutoConnect();
+  transaction_manager_.RunLoop(site);
+}
+
+Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transaction) {
+  if (closed_) return nullptr;
+  const Request& request = *transaction.request;
+  const bool pinned = request.connection_id != 0;
+  auto connection = connection_manager_.GetConnection(
+      request.site_id, pinned ? request.connection_id : transaction.connection_id);
+  if (!connection) return nullptr;
+  transaction.connection_id = connection->id();
+  if (connection->status() == Unconnected) {
+    if (connection->site() == SiteType::MainSite) {
+      StartMasterConnectTimer();
+    } else {
+      connection->need_reconnect = true;
+      connection_manager_.CheckIfNeedReconnect();
+    }
+  }
+  if (connection->site() != SiteType::MainSite && !pinned && connection->status() != Authed)
+    if (auto authed = connection_manager_.GetAuthConnection(request.site_id)) connection = std::move(authed);
+
+  if (connection->status() == Authed || (connection->status() >= Connected && !request.need_auth))
+    return connection;
+  logger_.Debug("check transaction limit, ryx connect_id=", connection->id(),
+                ", connection_status=", RyxConnection::NameOfStatus(connection->status()),
+                ", trans_id=", transaction.id);
+  return nullptr;
+}
+
+// ---- The server's requests, and our answers: these always leave on the master connection ----
+
+void Session::RecvResponseOnRyxConnection(const std::shared_ptr<Response>& response) {
+  transaction_manager_.OnRecvResponse(response);
+}
+
+void Session::RecvRequestOnRyxConnection(const std::shared_ptr<Request>& request) {
+  transaction_manager_.OnRecvRequest(request);
+}
+
+void Session::IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) {
+  if (const auto listener = context_->listeners.Find(request->uri)) {
+    context_->Callback([listener = *listener, request] { listener->OnRecvRequest(request); });
+    return;
+  }
+  const bool ping = request->uri == "/!";
+  const auto response = std::make_shared<Response>(ping ? 200 : 400);
+  if (!ping) {
+    logger_.Warn("can't find listener, process 400 response, uri=", base::Printable(request->uri),
+                 ", mid=", request->mid.Dumps());
+    response->local_error =
+        ErrorResultHelper::BuildLocalError("-10", "", "listener cannot be found, topic=" + request->uri);
+  }
+  SendResponse(request, response);
+}
+
+void Session::SendResponse(const std::shared_ptr<Request>& request,
+                           const std::shared_ptr<Response>& response) {
+  response->mid = request->mid;
+  logger_.Debug("sendResponse, uri=", base::Printable(request->uri), ", mid=", request->mid.id,
+                ", code=", response->code);
+  transaction_manager_.SendResponse(request, response);
+}
+
+void Session::SendResponseOnTransaction(const std::shared_ptr<Request>& request,
+                                        const std::shared_ptr<Response>& response) {
+  const ConnectionPtr master = connection_manager_.master_connection();
+  if (master->status() >= Connected)
+    master->SendResponse(request, response);
+  else
+    logger_.Error("session send response on transaction failed, the connection is not connectd !");
+}
+
+// ---- Registration ----
+
+void Session::Subscribe(AuthCallback callback, const std::shared_ptr<SubscribeExternInfo>& extras) {
+  connection_manager_.master_connection()->Subscribe(std::move(callback), true, extras);
+  SubscribeOtherConnections(true);
+}
+
+void Session::SubscribeOtherConnections(bool force) {
+  for (const auto& connection : connection_manager_.OtherConnections())
+    if (connection_manager_.master_connection()->status() == Authed && connection->status() == Connected)
+      connection->Subscribe(nullptr, force, nullptr);
+}
+
+void Session::NoTokenError() {
+  const auto owner = context_->delegate().lock();
+  if (owner && owner->IsUserLogin()) return logger_.Info("ua is refreshing token .");
+  transaction_manager_.MakeAuthedTransactionsFailed(
+      ErrorResultHelper::BuildLocalError(ErrorCode::kNoAuthToken));
+}
+
+// ---- Connections that come and go. The owner hears of the master only. ----
+
+void Session::ConnectedOnRyxConnection(const ConnectionPtr& connection) {
+  const auto owner = context_->delegate().lock();
+  if (owner && connection->site() == SiteType::MainSite) owner->ConnectedOnUserAgent();
+  FlushTransactions(connection->site());
+}
+
+void Session::AuthedOnRyxConnection(const ConnectionPtr& connection) {
+  const auto owner = context_->delegate().lock();
+  if (owner && connection->site() == SiteType::MainSite) owner->AuthedOnUserAgent();
+  connection_manager_.backoff_strategy.ClearWithConnectId(connection->id());
+  SubscribeOtherConnections(false);
+  FlushTransactions(connection->site());
+}
+
+void Session::ConnectFailedOnRyxConnection(const ConnectionPtr& connection, const ErrorResult& error) {
+  ProcessExceptionOnConnection(connection, &UserAgentDelegate::ConnectFailedOnUserAgent, error);
+}
+
+void Session::DisconnectOnRyxConnection(const ConnectionPtr& connection) {
+  ProcessExceptionOnConnection(connection, &UserAgentDelegate::DisconnectOnUserAgent,
+                               ErrorResultHelper::BuildLocalError("0", "", "disconnect"));
+}
+
+void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection,
+                                           void (UserAgentDelegate::*report)(const ErrorResult&),
+                                           const ErrorResult& error) {
+  transaction_manager_.ResetTransactions(connection->id(), error);
+  if (connection->site() == SiteType::MainSite) {
+    if (const auto owner = context_->delegate().lock()) (*owner.*report)(error);
+    return StartMasterConnectTimer();
+  }
+  if (connection_manager_.GetConnectionById(connection->id()) != connection) return;  // is being removed
+  if (transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) &&
+      !connection->CheckIfZombieTimeout()) {
+    connection->need_reconnect = true;
+    connection_manager_.CheckIfNeedReconnect();
+  } else {
+    connection_manager_.RemoveConnection(connection);
+  }
+}
+
+}  // namespace nolm::ryx

@@ -1,0 +1,70 @@
+// What the messaging engine tells the long link before it starts, and which plug-ins carry its bytes.
+#pragma once
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "nolm/ryx/abstract_connection.h"
+
+namespace nolm::ryx {
+
+class FileServiceInterface;
+class UserContext;
+
+enum class ConnectionPlugType : std::int32_t {
+  undefine_plugin,
+  obrin_plugin,  // has no implementation
+  pellum_plugin,
+  fennick_file_plugin,
+};
+
+/// The plug type's name in logs.
+const char* GetConnPlugDescript(ConnectionPlugType plug);
+
+/// One record for the process.
+struct Setting {
+  using ConnectionFactory = std::function<std::shared_ptr<AbstractConnection>(
+      const std::shared_ptr<EventLoop>& session_loop, const std::shared_ptr<EventLoop>& network_loop,
+      SiteType site)>;
+  using FileServiceFactory =
+      std::function<std::shared_ptr<FileServiceInterface>(const std::shared_ptr<UserContext>& context)>;
+
+  /// The settings as they are now. What a caller holds never changes.
+  static std::shared_ptr<const Setting> Get();
+  /// Changes a copy and puts it in place. From any thread.
+  ///   Setting::Update([&](Setting& setting) { setting.app_key = key; });
+  static void Update(const std::function<void(Setting& setting)>& change);
+  /// Back to the defaults.
+  static void Reset();
+
+  std::vector<std::string> longlink_server;
+  std::string file_server;
+  std::string app_key;
+  std::string device_id;
+  std::string tls_verify_host;  // empty: the host that is connected to
+  bool disable_ssl_verify = false;
+  bool enable_ipv6 = false;
+  bool close_master_connection = false;              // the master connection then never connects by itself
+  std::string root_path;                             // folder for the files of the long link
+  std::map<std::string, std::string> cache_headers;  // every connection sends them until it is registered
+
+  std::map<ConnectionPlugType, ConnectionFactory> conn_factories;
+  std::map<ConnectionPlugType, FileServiceFactory> file_service_factories;
+  ConnectionPlugType master_connection_type = ConnectionPlugType::undefine_plugin;
+  ConnectionPlugType file_connection_type = ConnectionPlugType::undefine_plugin;
+
+  /// In milliseconds.
+  struct Times {
+    std::int64_t connect = 15000;          // an attempt, TLS included
+    std::int64_t registration = 10000;     // its answer, and the wait for a connection before it
+    std::int64_t ping = 10000;             // its answer
+    std::int64_t push = 10000;             // our answer to a push
+    std::int64_t check_connection = 1000;  // between looks at connections that should be up
+    std::int64_t check_idle = 30000;       // between looks at connections that may be idle
+    std::int64_t idle = 84000;             // of silence, until a connection is given up
+  } times;
+};
+
+}  // namespace nolm::ryx

@@ -1,0 +1,43 @@
+// Statistics and remote settings that an owner of the long link may supply.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "nolm/base/trace.h"
+
+namespace nolm::service {
+
+/// Takes statistics; does nothing unless an owner derives from it.
+class TraceInterface {
+ public:
+  using Dimensions = std::map<std::string, std::string>;
+  virtual ~TraceInterface() = default;
+  virtual void Register(const std::string& /*module*/, const std::string& /*point*/,
+                        const std::vector<std::string>& /*dimensions*/,
+                        const std::vector<std::string>& /*measures*/) {}
+  virtual void CommitSuccess(const std::string& /*module*/, const std::string& /*point*/, const Dimensions&) {
+  }
+  virtual void CommitFail(const std::string& /*module*/, const std::string& /*point*/, std::int32_t /*code*/,
+                          const std::string& /*message*/, const Dimensions&) {}
+  virtual void CommitCount(const std::string& /*module*/, const std::string& /*point*/, double /*value*/,
+                           const Dimensions&) {}
+  virtual void CommitStat(const std::string& /*module*/, const std::string& /*point*/, const Dimensions&,
+                          const std::map<std::string, double>& /*measures*/) {}
+};
+
+/// Remote settings; answers with the defaults unless an owner derives from it.
+class SettingInterface {
+ public:
+  virtual ~SettingInterface() = default;
+  virtual std::string GetString(const std::string& /*module*/, const std::string& /*key*/,
+                                const std::string& fallback) {
+    return fallback;
+  }
+  virtual bool GetBool(const std::string& /*module*/, const std::string& /*key*/, bool fallback) {
+    return fallback;
+  }
+};
+
+}  // namespace nolm::service

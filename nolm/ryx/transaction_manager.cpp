@@ -1,0 +1,313 @@
+#include "nolm/ryx/transaction_manager.h"
+
+#include <algorithm>
+
+#include "nolm/ryx/date_time.h"
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/run_time_center.h"
+#include "nolm/ryx/ryx_connection.h"
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+namespace {
+
+constexpr std::int64_t kSlowFilter = 100;  // milliseconds
+
+using Role = Transaction::Role;
+
+template <class Table>
+auto Copies(const Table& table) {
+  std::vector<typename Table::mapped_type> transactions;
+  transactions.reserve(table.size());
+  for (const auto& entry : table) transactions.push_back(entry.second);
+  return transactions;
+}
+
+// Tells the caller. Afterwards request and context may be on their way again: what is needed of them is read
+// before.
+void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& request,
+                   const std::shared_ptr<RequestContext>& context,
+                   const std::shared_ptr<Response>& response) {
+  const std::string mid = request->mid.id;
+  const std::size_t size = request->body.size();
+  const std::int64_t begin = DateTime::Now();
+  if (response->code >= 200 && response->code < 300)
+    context->OnSuccess(request, response);
+  else
+    context->OnFailure(request, response);
+  const std::int64_t callback_time = (DateTime::Now() - begin) / 1'000'000;
+
+  if (request->uri != "/!" && agent.logger.Admits(base::LogLevel::INFO))
+    agent.logger.Info("[rpc] callback, uri=", request->uri, ", mid=", mid, ", code=", response->code,
+                      ", req.size=", size, ", rsq.size=", response->body.size(),
+                      ", tag=", response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX),
+                      ", callback_time=", callback_time,
+                      ", unpack_status=", context->unpack_status == 0 ? "success" : "fail",
+                      ", biz_err=", base::Printable(context->biz_error_result.ToString()));
+  if (agent.trace_service)
+    agent.CommitStat("idl_result",
+                     {{"mid", mid},
+                      {"uri", request->uri},
+                      {"code", std::to_string(response->code)},
+                      {"unpack_status", std::to_string(context->unpack_status)},
+                      {"biz_error", context->biz_error_result.ToShortString()}},
+                     {{"biz_callback", callback_time}, {"rsp_size", response->body.size()}});
+}
+
+void Deliver(const std::shared_ptr<UserContext>& agent, const std::shared_ptr<Request>& request,
+             const std::shared_ptr<RequestContext>& context, const std::shared_ptr<Response>& response) {
+  if (context->inner_callback) return ReportOutcome(*agent, request, context, response);
+  agent->Callback([agent, request, context, response] { ReportOutcome(*agent, request, context, response); });
+}
+
+// `point` says whether the exchange was known. `request` is missing for an answer to nothing.
+void CommitTransactionStat(const UserContext& agent, const char* point, Role role, const Request* request,
+                           const Response& response) {
+  if (!agent.trace_service) return;
+  service::TraceInterface::Dimensions dimensions{
+      {"is_fore", RunTimeCenter::GetInstance().is_foreground() ? "1" : "0"},
+      {"rpc", role == Role::kClient ? "rpc" : "push"},
+      {"mid", response.mid.id},
+      {"code", std::to_string(response.code)},
+      {"error_msg", response.local_error.status == 200 ? "" : response.local_error.ToShortString()}};
+  std::map<std::string, double> measures{{"rsq_size", response.body.size()}, {"status", response.code}};
+  if (request && request->context) {
+    const RequestContext& context = *request->context;
+    dimensions["uri"] = request->uri;
+    dimensions["retry_type"] = "final";
+    measures.insert({{"req_size", request->body.size()},
+                     {"rt_pend", context.PendingCostTime()},
+                     {"rt_try", context.TryingCostTime()},
+                     {"rt_total", context.TotalCostTime()}});
+  }
+  agent.CommitStat(point, std::move(dimensions), measures);
+}
+
+}  // namespace
+
+std::shared_ptr<Response> BuildLocalResponse(const Mid& mid, std::int32_t code, base::ErrorResult error) {
+  auto response = std::make_shared<Response>(code);
+  response->mid = mid;
+  response->local_error = std::move(error);
+  return response;
+}
+
+TransactionManager::~TransactionManager() { context_->session_loop->RemoveTimer(timer_id_); }
+
+bool TransactionManager::AddRoutineFilter(std::shared_ptr<MessageFilter> filter) {
+  if (!filter) return false;
+  filters_.push_back(std::move(filter));
+  return true;
+}
+
+template <class Operation, class... Args>
+void TransactionManager::Filter(const char* name, Operation operation, const Args&... args) {
+  for (const auto& filter : filters_) {
+    const std::int64_t begin = DateTime::CurrentSteadyClockMillis();
+    ((*filter).*operation)(args...);
+    if (const auto time = DateTime::CurrentSteadyClockMillis() - begin; time > kSlowFilter)
+      logger_.Warn("[filter_chain] [filter= ", filter->name(), "], ", name, " time=", time);
+  }
+}
+
+void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
+                                     const std::shared_ptr<RequestContext>& context, bool send_now) {
+  const auto refuse = [&](ErrorCode code) {
+    Deliver(context_, request, context,
+            BuildLocalResponse(request->mid, -1, ErrorResultHelper::BuildLocalError(code)));
+  };
+  if (request->uri.empty()) return refuse(ErrorCode::kInvalidParam);
+  if (const auto same = client_.find(request->mid.id); same != client_.end()) {
+    if (same->second->request == request || client_.size() > 0xffff)
+      return refuse(ErrorCode::kInvalidOperation);
+    while (client_.contains(request->mid.id)) request->GenerateMid();  // ids repeat after a while
+  }
+
+  request->context = context;
+  request->trace_context = context->trace_context;
+  request->site_id = context->site_id;
+  request->need_auth |= context->need_auth;
+  request->enable_retry |= context->enable_retry;
+  if (context->reset_zip) request->zip = false;
+  if (request->connection_id == 0) request->connection_id = context->expect_connect_id;
+  for (const auto& [name, value] : context->headers) request->SetHeader(name, value);
+  Filter("ProcessRequest", &MessageFilter::ProcessRequest, request, context);
+
+  context->logger = logger_;
+  context->pending_begin_time = DateTime::Now();
+  context->trying_begin_time = context->processing_begin_time = context->callback_begin_time = 0;
+  const auto transaction = Add(Role::kClient, request, context->timeout);
+  pending_.emplace(transaction->id, transaction);
+  if (request->uri != "/!")
+    logger_.Info("Role=UAC, enqueue uri=", request->uri, ", transaction_id=", transaction->id,
+                 ", site_id=", request->site_id, ", body.size=", request->body.size(),
+                 ", enable_retry=", request->enable_retry);
+  if (send_now) CheckAndSendTransaction(transaction);
+}
+
+TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std::shared_ptr<Request>& request,
+                                                           std::int64_t timeout) {
+  const std::int64_t deadline = DateTime::CurrentSteadyClockMillis() + timeout;
+  const TransactionPtr transaction(new Transaction{role, request->mid.id, request, deadline});
+  TableOf(*transaction).emplace(transaction->id, transaction);
+  deadlines_.emplace(deadline, transaction);
+  StartTimer();
+  return transaction;
+}
+
+void TransactionManager::RunLoop(SiteType site) {
+  for (const auto& transaction : Copies(pending_))
+    if (transaction->request->site_id == site) CheckAndSendTransaction(transaction);
+}
+
+void TransactionManager::CheckAndSendTransaction(const TransactionPtr& transaction) {
+  if (transaction->state != TransactionStatus::PENDING) return;
+  const auto connection = delegate_.GetConnectionByTransaction(*transaction);
+  if (!connection || transaction->state != TransactionStatus::PENDING) return;
+  pending_.erase(transaction->id);
+  transaction->state = TransactionStatus::TRYING;
+  transaction->request->connection_id = connection->id();
+  transaction->request->context->trying_begin_time = DateTime::Now();
+  connection->SendRequest(transaction->request);
+}
+
+void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& response) {
+  Filter("ProcessResponse", &MessageFilter::ProcessResponse, response);
+  const auto found = client_.find(response->mid.id);
+  if (found == client_.end()) {
+    CommitTransactionStat(*context_, "not_find_rpc_trans", Role::kClient, nullptr, *response);
+    return logger_.Error("unexpect response, transaction not found, tid=", response->mid.id,
+                         ", code=", response->code);
+  }
+  const TransactionPtr transaction = found->second;
+  if (response->code >= 200) return Finish(transaction, response);
+  const auto context = transaction->request->context;
+  transaction->state = TransactionStatus::PROCESSING;
+  pending_.erase(transaction->id);
+  context->processing_begin_time = DateTime::Now();
+  context->OnPartialSuccess(transaction->request, response);
+}
+
+void TransactionManager::OnRecvRequest(const std::shared_ptr<Request>& request) {
+  Filter("ProcessPush", &MessageFilter::ProcessPush, request);
+  request->context = std::make_shared<RequestContext>();
+  const auto known = server_.find(request->mid.id);
+  const auto transaction =
+      known != server_.end() ? known->second : Add(Role::kServer, request, Setting::Get()->times.push);
+  transaction->state = TransactionStatus::TRYING;
+  transaction->request->context->trying_begin_time = DateTime::Now();
+  delegate_.IncomingRequestOnTransaction(transaction->request);
+}
+
+void TransactionManager::SendResponse(const std::shared_ptr<Request>& request,
+                                      const std::shared_ptr<Response>& response) {
+  const auto found = server_.find(request->mid.id);
+  if (found != server_.end()) return Finish(TransactionPtr(found->second), response);
+  CommitTransactionStat(*context_, "not_find_push_trans", Role::kServer, request.get(), *response);
+  logger_.Warn("server ask not found, tid=", request->mid.id);
+}
+
+void TransactionManager::Finish(const TransactionPtr& transaction,
+                                const std::shared_ptr<Response>& response) {
+  if (transaction->state == TransactionStatus::END) return;
+  const bool ours = transaction->role == Role::kClient;
+  const auto request = transaction->request;
+  const auto context = request->context;
+  transaction->state = TransactionStatus::END;
+  TableOf(*transaction).erase(transaction->id);
+  if (ours) pending_.erase(transaction->id);
+  deadlines_.erase({transaction->deadline, transaction});
+  context->callback_begin_time = DateTime::Now();
+  if (!response) return;
+
+  if (logger_.Admits(base::LogLevel::INFO))
+    logger_.Info(ours ? "[rpc] statistics" : "[push] statistics", ", site.id=", request->site_id,
+                 ", uri=", base::Printable(request->uri), ", code=", response->code,
+                 ", mid=", transaction->id, ", pending_cost=", context->PendingCostTime(),
+                 ", trying_cost=", context->TryingCostTime(), ", total_cost=", context->TotalCostTime());
+  CommitTransactionStat(*context_, "ryx_transaction", transaction->role, request.get(), *response);
+  if (!ours) return delegate_.SendResponseOnTransaction(request, response);
+  response->cost_time = context->TryingCostTime();
+  Deliver(context_, request, context, response);
+}
+
+void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
+                              const base::ErrorResult& error) {
+  for (const auto& transaction : transactions)
+    Finish(transaction, BuildLocalResponse(transaction->request->mid, -1, error));
+}
+
+void TransactionManager::Requeue(const TransactionPtr& transaction) {
+  Request& request = *transaction->request;
+  logger_.Info("transaction failed and into queue retry, id=", transaction->id,
+               ", connect_id=", request.connection_id, ", uri=", request.uri);
+  // Only the time-out ends the resends; the sequence stops growing with `retry_times`.
+  if (transaction->state != TransactionStatus::PENDING && request.retry_times-- > 0) ++request.mid.seq;
+  request.connection_id = transaction->connection_id = 0;
+  transaction->state = TransactionStatus::PENDING;
+  pending_.emplace(transaction->id, transaction);
+}
+
+void TransactionManager::ResetTransactions(std::int32_t connection_id, const base::ErrorResult& error) {
+  logger_.Info("make transactions failed, ryx.conn=", connection_id);
+  std::vector<TransactionPtr> failed;
+  for (const auto& transaction : Copies(client_)) {
+    if (transaction->request->connection_id != connection_id) continue;
+    if (transaction->request->enable_retry)
+      Requeue(transaction);
+    else if (transaction->state != TransactionStatus::PENDING)
+      failed.push_back(transaction);
+  }
+  for (const auto& transaction : Copies(server_))
+    if (transaction->request->connection_id == connection_id) Finish(transaction, nullptr);
+  Fail(failed, error);
+}
+
+void TransactionManager::MakeAuthedTransactionsFailed(const base::ErrorResult& error) {
+  logger_.Warn("make authed transactions failed");
+  auto transactions = Copies(client_);
+  std::erase_if(transactions, [](const auto& transaction) { return !transaction->request->need_auth; });
+  Fail(transactions, error);
+}
+
+void TransactionManager::Clean() {
+  auto error = ErrorResultHelper::BuildLocalError(ErrorCode::kCleaned);
+  error.status = 408;
+  const auto ours = Copies(client_);
+  for (const auto& transaction : Copies(server_)) Finish(transaction, nullptr);
+  Fail(ours, error);
+}
+
+bool TransactionManager::CheckIfExistSpecialTransactions(SiteType site) const {
+  return std::ranges::any_of(client_,
+                             [site](const auto& entry) { return entry.second->request->site_id == site; });
+}
+
+void TransactionManager::StartTimer() {
+  if (deadlines_.empty()) return;
+  const std::int64_t due = deadlines_.begin()->first;
+  if (timer_id_ != EventLoop::kInvalidTimerId && timer_due_ <= due) return;
+  context_->session_loop->RemoveTimer(timer_id_);
+  timer_due_ = due;
+  timer_id_ = context_->session_loop->AddTimer(due - DateTime::CurrentSteadyClockMillis(),
+                                               [this] { ProcessTimeouts(); });
+}
+
+void TransactionManager::ProcessTimeouts() {
+  timer_id_ = EventLoop::kInvalidTimerId;
+  std::vector<TransactionPtr> late;
+  for (const auto now = DateTime::CurrentSteadyClockMillis();
+       !deadlines_.empty() && deadlines_.begin()->first <= now;)
+    late.push_back(deadlines_.extract(deadlines_.begin()).value().second);
+  StartTimer();
+  for (const auto& transaction : late) {
+    if (transaction->state == TransactionStatus::END) continue;
+    logger_.Error("Transaction id=", transaction->id,
+                  ", timer process T2 timeout, uri=", transaction->request->uri);
+    Finish(transaction,
+           BuildLocalResponse(transaction->request->mid, transaction->role == Role::kClient ? -1 : 408,
+                              ErrorResultHelper::BuildLocalError(ErrorCode::kTimeout)));
+  }
+}
+
+}  // namespace nolm::ryx

@@ -1,0 +1,104 @@
+// Every exchange on the long link, from the moment somebody asks for it to its one outcome.
+#pragma once
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "nolm/ryx/message_filter.h"
+#include "nolm/ryx/user_context.h"
+
+namespace nolm::ryx {
+
+class RyxConnection;
+
+enum class TransactionStatus : std::int32_t {
+  PENDING,     // waits for a connection that may carry it
+  TRYING,      // is on the wire, or with the listener of a push
+  PROCESSING,  // the server has answered with a code below 200
+  END,
+};
+
+/// A request of ours with its answer, or one of the server's with ours.
+struct Transaction {
+  enum class Role { kClient, kServer };
+
+  const Role role;
+  const std::string id;  // of the request, by which its answer is known
+  const std::shared_ptr<Request> request;
+  const std::int64_t deadline;  // steady milliseconds
+  TransactionStatus state = TransactionStatus::PENDING;
+  std::int32_t connection_id = 0;  // the one it was last meant for; 0: none yet
+};
+
+/// What the transactions ask of their session.
+class TransactionManagerDelegate {
+ public:
+  virtual ~TransactionManagerDelegate() = default;
+  /// A connection that may carry the request now; without one it waits.
+  virtual std::shared_ptr<RyxConnection> GetConnectionByTransaction(Transaction& transaction) = 0;
+  virtual void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
+                                         const std::shared_ptr<Response>& response) = 0;
+  virtual void IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) = 0;
+};
+
+/// Lives in its session, on the session loop. Whatever it calls may call it again, so it walks copies and is
+/// done with its own tables before it reports.
+class TransactionManager {
+ public:
+  TransactionManager(std::shared_ptr<UserContext> context, TransactionManagerDelegate* delegate)
+      : context_(std::move(context)), delegate_(*delegate) {}
+  ~TransactionManager();
+
+  /// A request that is under way already fails, for the second context.
+  void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context,
+                   bool send_now);
+  void RunLoop(SiteType site);  // tries what waits, in the order of the ids
+  void OnRecvResponse(const std::shared_ptr<Response>& response);
+
+  void OnRecvRequest(const std::shared_ptr<Request>& request);
+  void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
+
+  /// The connection is lost: what was on it goes again if it may, else it fails.
+  void ResetTransactions(std::int32_t connection_id, const base::ErrorResult& error);
+  void MakeAuthedTransactionsFailed(const base::ErrorResult& error);
+  void Clean();  // ends them all
+  bool CheckIfExistSpecialTransactions(SiteType site) const;
+
+  bool AddRoutineFilter(std::shared_ptr<MessageFilter> filter);  // before the first request
+
+ private:
+  using TransactionPtr = std::shared_ptr<Transaction>;
+  using Table = std::map<std::string, TransactionPtr>;  // by message id
+
+  template <class Operation, class... Args>
+  void Filter(const char* name, Operation operation, const Args&... args);
+  TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request, std::int64_t timeout);
+  void CheckAndSendTransaction(const TransactionPtr& transaction);
+  void Requeue(const TransactionPtr& transaction);
+  void Finish(const TransactionPtr& transaction, const std::shared_ptr<Response>& response);
+  void Fail(const std::vector<TransactionPtr>& transactions, const base::ErrorResult& error);
+  void StartTimer();
+  void ProcessTimeouts();
+  Table& TableOf(const Transaction& transaction) {
+    return transaction.role == Transaction::Role::kClient ? client_ : server_;
+  }
+
+  const std::shared_ptr<UserContext> context_;
+  TransactionManagerDelegate& delegate_;
+  const base::Logger& logger_ = context_->logger;
+  std::vector<std::shared_ptr<MessageFilter>> filters_;
+  Table client_, server_;
+  Table pending_;  // those of `client_` that wait
+  std::set<std::pair<std::int64_t, TransactionPtr>> deadlines_;
+  std::int64_t timer_id_ = EventLoop::kInvalidTimerId;
+  std::int64_t timer_due_ = 0;
+};
+
+/// An answer that was made up on this device; its code is -1 for our own requests.
+std::shared_ptr<Response> BuildLocalResponse(const Mid& mid, std::int32_t code, base::ErrorResult error);
+
+}  // namespace nolm::ryx

@@ -1,0 +1,69 @@
+#include "nolm/ryx/user_context.h"
+
+#include "nolm/ryx/setting.h"
+
+namespace nolm::ryx {
+namespace {
+
+std::shared_ptr<EventLoop> MakeLoop(const char* name, DispatchCenter DispathManager::*center,
+                                    const std::string& mark) {
+  return std::make_shared<EventLoop>(name, DispathManager::GetInstance()->*center, mark);
+}
+
+}  // namespace
+
+UserContext::UserContext(std::string mark)
+    : unique_mark(mark.empty() ? base::Concat(this) : std::move(mark)),
+      logger(base::LoggerFactory::GetLogger("nolm.ryx").set_unique_mark(unique_mark)),
+      session_loop(MakeLoop("session_loop", &DispathManager::session_dispath_center, unique_mark)),
+      file_service_loop(MakeLoop("file_service_loop", &DispathManager::file_dispath_center, unique_mark)),
+      net_loop(MakeLoop("net_loop", &DispathManager::network_dispath_center, unique_mark)),
+      callback_loop(MakeLoop("callback_loop", &DispathManager::user_dispath_center, unique_mark)),
+      global_loop(MakeLoop("global_loop", &DispathManager::global_dispath_center, unique_mark)) {}
+
+std::string UserContext::own_did() const {
+  std::lock_guard lock(mutex_);
+  return did_;
+}
+
+std::string UserContext::DeviceId() const {
+  auto did = own_did();
+  return did.empty() ? Setting::Get()->device_id : did;
+}
+
+void UserContext::set_did(const std::string& did) {
+  std::lock_guard lock(mutex_);
+  did_ = did;
+}
+
+std::weak_ptr<UserAgentDelegate> UserContext::delegate() const {
+  std::lock_guard lock(mutex_);
+  return delegate_;
+}
+
+void UserContext::set_delegate(const std::shared_ptr<UserAgentDelegate>& delegate) {
+  std::lock_guard lock(mutex_);
+  delegate_ = delegate;
+}
+
+void UserContext::Callback(EventLoop::Task callback) {
+  callbacks_.push_back(std::move(callback));
+  if (callbacks_.size() > 1) return;
+  if (!session_loop->QueueTask([self = shared_from_this()] { self->SendCallbacks(); })) SendCallbacks();
+}
+
+void UserContext::SendCallbacks() {
+  if (callbacks_.empty()) return;
+  callback_loop->AddTask(Surely([callbacks = std::exchange(callbacks_, {})] {
+    for (const auto& callback : callbacks) callback();
+  }));
+}
+
+void UserContext::CommitStat(const std::string& point, service::TraceInterface::Dimensions dimensions,
+                             const std::map<std::string, double>& measures) const {
+  dimensions["nolm_ver"] = "1";
+  dimensions["nolm_hash"] = "98di8r91izo81vi6r48o554du58d7ira01v5iv";
+  if (trace_service) trace_service->CommitStat("dt_nolm", point, dimensions, measures);
+}
+
+}  // namespace nolm::ryx

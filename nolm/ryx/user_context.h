@@ -1,0 +1,65 @@
+// What a user agent, its session and its connections share.
+#pragma once
+#include <atomic>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "nolm/base/registry.h"
+#include "nolm/ryx/event_loop.h"
+#include "nolm/ryx/push_listener.h"
+#include "nolm/ryx/trace.h"
+#include "nolm/ryx/user_agent.h"
+
+namespace nolm::ryx {
+
+class UserContext : public std::enable_shared_from_this<UserContext> {
+ public:
+  explicit UserContext(std::string mark);
+
+  std::string own_did() const;   // the account's device id, if it has one
+  std::string DeviceId() const;  // that, else the one of the settings
+  void set_did(const std::string& did);
+  std::weak_ptr<UserAgentDelegate> delegate() const;
+  void set_delegate(const std::shared_ptr<UserAgentDelegate>& delegate);
+
+  /// From the session loop: calls this on the callback loop, exactly once. What comes up in one go crosses
+  /// over together, in order: waking a thread costs more than most answers.
+  void Callback(EventLoop::Task callback);
+  void SendCallbacks();  // now
+
+  /// Hands a record to whoever takes statistics.
+  void CommitStat(const std::string& point, service::TraceInterface::Dimensions dimensions,
+                  const std::map<std::string, double>& measures) const;
+
+  const std::string unique_mark;
+  const base::Logger logger;
+  const std::shared_ptr<EventLoop> session_loop;  // everything with state: session, connections, transactions
+  const std::shared_ptr<EventLoop> file_service_loop;
+  const std::shared_ptr<EventLoop> net_loop;       // the transports' own work
+  const std::shared_ptr<EventLoop> callback_loop;  // outcomes and pushes
+  const std::shared_ptr<EventLoop> global_loop;
+
+  std::atomic<bool> enable_auto_auth = true;     // connections register by themselves
+  std::atomic<bool> enable_auto_connect = true;  // the master connection connects by itself
+  base::Registry<std::string, std::shared_ptr<PushListenerBase>> listeners;  // by uri
+
+  // Set before the agent starts, then only read.
+  std::weak_ptr<UserAgent> agent;
+  std::shared_ptr<service::TraceInterface> trace_service;
+  std::shared_ptr<service::SettingInterface> setting_service;
+  std::function<void(const std::string& trace_id, const std::string& trace_key)> related_event;
+  std::map<std::string, std::string> cache_headers;  // travel with every frame until the registration
+
+ private:
+  mutable std::mutex mutex_;
+  std::string did_;
+  std::weak_ptr<UserAgentDelegate> delegate_;
+  std::vector<EventLoop::Task> callbacks_;  // on the session loop
+};
+
+}  // namespace nolm::ryx

@@ -1,0 +1,53 @@
+#include "nolm/ryx/network_service.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace nolm::ryx {
+namespace {
+
+struct Probe : NetworkInterface {
+  bool IsNetworkAvailable() override { return true; }
+  int net_type() override { return 5; }
+  int LocalIpstack() override { return 3; }
+};
+
+TEST(NetworkServiceTest, AnswersNoNetworkUntilAProbeIsThere) {
+  auto& service = NetworkService::GetInstance();
+  EXPECT_FALSE(service.IsNetworkAvailable());
+  EXPECT_EQ(service.net_type(), 0);
+  EXPECT_EQ(service.LocalIpstack(), 0);
+
+  service.set_impl(std::make_shared<Probe>());
+  EXPECT_TRUE(service.IsNetworkAvailable());
+  EXPECT_EQ(service.net_type(), 5);
+  EXPECT_EQ(service.LocalIpstack(), 3);
+}
+
+TEST(NetworkServiceTest, CallsListenersInTheOrderOfTheirKeys) {
+  auto& service = NetworkService::GetInstance();
+  std::vector<int> heard;
+  const auto listener = [&](int name) { return [&heard, name](bool) { heard.push_back(name); }; };
+  EXPECT_FALSE(service.RegisterListener(0, listener(0)));
+  EXPECT_FALSE(service.RegisterListener(5, {}));
+  for (int key : {9, 2, 5, 7}) EXPECT_TRUE(service.RegisterListener(key, listener(key)));
+  EXPECT_TRUE(service.RegisterListener(7, listener(70)));
+  EXPECT_TRUE(service.RemoveListener(99));
+
+  // A listener may change the list while it is being called.
+  service.RegisterListener(1, [&](bool available) {
+    EXPECT_FALSE(available);
+    service.RemoveListener(1);
+    service.RemoveListener(9);
+  });
+  NotifyNetworkChange(false);
+  EXPECT_EQ(heard, (std::vector{2, 5, 70, 9}));
+
+  heard.clear();
+  NotifyNetworkChange(true);
+  EXPECT_EQ(heard, (std::vector{2, 5, 70}));
+}
+
+}  // namespace
+}  // namespace nolm::ryx

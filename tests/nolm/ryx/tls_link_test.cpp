@@ -1,0 +1,60 @@
+// User agents over the real transport.
+#include <gtest/gtest.h>
+
+#include <atomic>
+
+#include "nolm/ryx/run_time_center.h"
+#include "tests/nolm/ryx/owner.h"
+#include "tests/nolm/ryx/tls_peer.h"
+
+namespace nolm::ryx {
+namespace {
+
+TEST(TlsLink, RegistersAndCarriesRequests) {
+  TlsPeer server([](const Message& frame, std::string* out) {
+    if (!TlsPeer::AnswerAll(frame, out)) return false;
+    if (frame.StartLine() != "RYX /reg") return true;
+    Response response(200);
+    response.mid = frame.mid;
+    response.AddHeader("reg-sid", "s");
+    response.body = "\x81\x03\xcd\x30\x39";  // the server's time is 12345
+    *out = response.Dumps(true);
+    return true;
+  });
+  const auto owner = std::make_shared<Owner>();
+  const auto agent = CreateUserAgent("mark");
+  agent->set_delegate(owner);
+  agent->Start(true);
+  std::string large(3'000'000, 'x');
+  for (std::size_t i = 0; i < large.size(); i += 7) large[i] = static_cast<char>(i * i >> 5);
+  const auto answer = Send(*agent, "/r/large", large);
+  EXPECT_TRUE(Eventually([&] { return answer->text() == "200 " + large; }));
+  EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; session s; status 5; ");
+  EXPECT_LT(RunTimeCenter::GetInstance().service_time(), 12345 + 60000);
+}
+
+TEST(TlsLink, AnyEndInAnyStateIsClean) {
+  std::atomic<int> round = 0, frames = 0;
+  TlsPeer server([&](const Message& frame, std::string* out) {
+    return ++frames % (round % 7 + 2) != 0 && TlsPeer::AnswerAll(frame, out);
+  });
+  const auto owner = std::make_shared<Owner>();
+  for (; round < 50; ++round) {
+    const auto begin = std::chrono::steady_clock::now();
+    auto agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->Start(true);
+    std::vector<std::shared_ptr<Outcomes>> outcomes;
+    for (int i = 0; i < 5; ++i) outcomes.push_back(Send(*agent, "/r/a", "x", i % 2 == 0, i % 3 == 0));
+    std::this_thread::sleep_for(std::chrono::microseconds(round * 200));
+    agent = nullptr;
+    for (const auto& outcome : outcomes) {
+      EXPECT_NE(outcome->text(), "");
+      EXPECT_EQ(outcome->text().find(';'), std::string::npos) << outcome->text();
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+  }
+}
+
+}  // namespace
+}  // namespace nolm::ryx

@@ -1,0 +1,391 @@
+#include "nolm/ryx/user_agent.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <atomic>
+#include <future>
+#include <utility>
+
+#include "nolm/ryx/auth_service.h"
+#include "nolm/ryx/push_listener.h"
+#include "tests/nolm/ryx/fake_server.h"
+#include "tests/nolm/ryx/owner.h"
+
+using namespace nolm::ryx;
+using nolm::base::ErrorResult;
+
+namespace {
+
+struct UserAgentTest : testing::Test {
+  void Start(bool auto_run = true) {
+    agent->set_delegate(owner);
+    agent->set_did("device-1");
+    agent->Start(auto_run);
+  }
+  template <class... Args>
+  std::shared_ptr<Outcomes> Send(const Args&... args) {
+    return nolm::ryx::Send(*agent, args...);
+  }
+  std::size_t Seen(const std::string& what) {
+    const auto seen = server.seen();
+    return static_cast<std::size_t>(std::count(seen.begin(), seen.end(), what));
+  }
+
+  FakeServer server;  // outlives the agent
+  const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
+  std::shared_ptr<UserAgent> agent = CreateUserAgent("mark");
+};
+
+TEST_F(UserAgentTest, RegistersThenSendsWhatWaited) {
+  Start(false);
+  const auto waits = Send("/r/a", "one");
+  const auto goes = Send("/pub", "two", false);
+  agent->StartAutoRun();
+  EXPECT_TRUE(Eventually([&] { return waits->text() == "200 one" && goes->text() == "200 two"; }));
+  EXPECT_EQ(server.seen(), (std::vector<std::string>{"/pub", "/reg", "/r/a"}));
+  EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; session session-1; status 5; ");
+
+  const auto frames = server.frames();
+  const std::string tail =
+      "\ndid:device-1\ndt:p\ntoken:token-1\nvhost:h\nlen:9\n\n"
+      "\x83\x05\x01\x08\xa1u\x09\xa1"
+      "d";
+  EXPECT_TRUE(frames[1].starts_with("RYX /reg\nmid:") && frames[1].ends_with(tail)) << frames[1];
+  EXPECT_EQ(frames[2].find("did:"), std::string::npos) << "it is known by now: " << frames[2];
+}
+
+TEST_F(UserAgentTest, EveryAnswerToARegistrationHasItsResult) {
+  struct Case {
+    int code;
+    std::string body;
+    bool sid;
+    std::string result, heard;  // after the connection was made
+  };
+  const std::string closed = "status 3; status 1; disconnect; ";
+  const std::string exception =
+      "\x82\x01\xa3"
+      "old"
+      "\x02\xa1"
+      "r";
+  const Case cases[] = {
+      {200, "\x80", true, "1 0 -1", "session s; status 5; "},
+      {299, "\x80", true, "1 0 -1", "session s; status 5; "},
+      {200, "\x81\x04\x07", false, "0 7 500", closed},
+      {200, "\xc1", true, "0 -11 500", closed},
+      {401, exception, false, "0 old 401", "status 3; new token for 401; "},
+      {401, "", false, "0 -11 401", "status 3; new token for 401; "},
+      {418, "", false, "0 -11 418", "status 1; disconnect; "},
+      {503, "", false, "0 -11 500", closed},
+      {0, "", false, "0 -3 -1", closed},  // no answer
+  };
+  Setting::Update([](Setting& setting) { setting.times.registration = 300; });
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.code);
+    server.handler = [&c](const auto& link, const auto& frame) {
+      if (c.code == 0) return;
+      link->Reply(static_cast<const Request&>(*frame), c.code, c.body, {{"reg-sid", c.sid ? "s" : ""}});
+    };
+    const auto owner = std::make_shared<Owner>();
+    const auto agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->SetEnableAutoConnect(false);
+    agent->Start(false);
+    std::atomic<int> calls = 0;
+    std::string result;
+    agent->CheckAuth([&](bool success, const ErrorResult& error) {
+      result = std::to_string(success) + " " + error.code + " " + std::to_string(error.status);
+      ++calls;
+    });
+    const std::string heard = "status 2; status 3; status 4; " + c.heard;
+    EXPECT_TRUE(Eventually([&] { return calls == 1 && owner->heard() == heard; }, std::chrono::seconds(20)))
+        << owner->heard();
+    EXPECT_EQ(result, c.result);
+  }
+}
+
+TEST_F(UserAgentTest, AfterALossOnlyWhatMayIsSentAgain) {
+  std::atomic<int> links = 0;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/reg") ++links;
+    if (request.uri == "/reg" || links > 1) FakeServer::Answer(link, frame);
+  };
+  Start();
+  const auto plain = Send("/r/plain");
+  const auto again = Send("/r/again", "x", true, true);
+  ASSERT_TRUE(Eventually([&] { return Seen("/r/plain") == 1 && Seen("/r/again") == 1; }));
+  server.link()->Close();
+  EXPECT_TRUE(Eventually([&] { return plain->text() == "-1 0" && again->text() == "200 x"; }));
+  EXPECT_EQ(server.seen(), (std::vector<std::string>{"/reg", "/r/plain", "/r/again", "/reg", "/r/again"}));
+  const auto frames = server.frames();
+  const auto mid = [](const std::string& frame) { return frame.substr(frame.find("mid:"), 14); };
+  EXPECT_EQ(mid(frames[2]).back(), '0');
+  EXPECT_EQ(mid(frames[4]), mid(frames[2]).substr(0, 13) + "1");
+}
+
+TEST_F(UserAgentTest, ALossWhileRegisteringIsReportedOnce) {
+  server.handler = [](const auto& link, const auto&) { link->Close(); };
+  agent->SetEnableAutoConnect(false);
+  Start(false);
+  std::atomic<int> calls = 0;
+  agent->CheckAuth([&](bool success, const ErrorResult&) { calls += success ? 100 : 1; });
+  EXPECT_TRUE(Eventually([&] { return calls == 1 && owner->Heard("disconnect"); }));
+  agent = nullptr;
+  EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; status 1; disconnect; ");
+}
+
+TEST_F(UserAgentTest, WithoutATransportTheConnectFails) {
+  Setting::Update([](Setting& setting) { setting.conn_factories.clear(); });
+  Start();
+  EXPECT_TRUE(Eventually([&] { return owner->Heard("connect failed -6"); }));
+}
+
+struct Listener : PushListener<RpcRegModel> {
+  void Dispatch(const RpcRegModel& model, const std::shared_ptr<AckStatus>& ack) override {
+    if (model.five.value == 1) ack->SendAckWithStatus(201, GetUserAgent());
+    if (model.five.value == 2) late = ack;
+  }
+  std::shared_ptr<AckStatus> late;
+};
+
+TEST_F(UserAgentTest, PushesAreAnsweredOnce) {
+  Setting::Update([](Setting& setting) { setting.times.push = 100; });
+  const auto listener = std::make_shared<Listener>();
+  agent->Subscribe("/push", listener);
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  const std::pair<const char*, const char*> cases[] = {
+      {"RYX /!\nmid:m 0\n\n", "200"},
+      {"RYX /unknown\nmid:m 0\n\n", "400"},
+      {"RYX /push\nmid:m 0\nlen:3\n\n\x81\x05\x01", "201"},
+      {"RYX /push\nmid:m 0\nlen:1\n\n\xc1", "400"},
+      {"RYX /push\nmid:m 0\nlen:3\n\n\x81\x05\x02", "408"},
+  };
+  std::vector<std::string> expected = {"/reg"};
+  for (const auto& [push, answer] : cases) {
+    server.link()->SendBytes(push);
+    expected.push_back(answer);
+    EXPECT_TRUE(Eventually([&] { return server.seen() == expected; })) << push;
+    EXPECT_NE(server.frames().back().find("mid:m 0\n"), std::string::npos);
+  }
+  listener->late->SendAckWithStatus(200, agent);
+  EXPECT_TRUE(Eventually([&, sent = Send("/r/a")] { return sent->text() == "200 x"; }));
+  expected.push_back("/r/a");
+  EXPECT_EQ(server.seen(), expected);
+}
+
+TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
+  Setting::Update([](Setting& setting) {
+    setting.times.idle = 100;
+    setting.times.check_idle = 10;
+  });
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  const auto upload = [&] {
+    const auto outcome = std::make_shared<Outcomes>();
+    outcome->site_id = SiteType::UploadSite;
+    agent->SendRequest(std::make_shared<Request>("/upload"), outcome);
+    return outcome;
+  };
+  std::vector<std::shared_ptr<Outcomes>> outcomes;
+  for (int i = 0; i < 5; ++i) outcomes.push_back(upload());
+  for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+  EXPECT_EQ(Seen("/reg"), 1 + 3) << "five requests share three connections";
+  EXPECT_TRUE(Eventually([&] { return server.closed() == 3; })) << "they go when they are idle";
+
+  const auto late = upload();
+  EXPECT_TRUE(Eventually([&] { return late->text() == "200 "; }));
+  std::atomic<bool> out = false;
+  agent->Logout([&] { out = true; });
+  EXPECT_TRUE(Eventually([&] { return out && server.closed() >= 5; }));
+}
+
+TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
+  std::atomic<bool> answers = true;
+  server.handler = [&](const auto& link, const auto& frame) {
+    if (answers || static_cast<const Request&>(*frame).uri == "/reg") FakeServer::Answer(link, frame);
+  };
+  Setting::Update([](Setting& setting) {
+    setting.times.idle = 200;
+    setting.times.ping = 20;
+  });
+  DisasterStrategy::GetInstance().heartbeat_interval = 20;
+  Start();
+  EXPECT_TRUE(Eventually([&] { return Seen("/!") > 2; }));
+  EXPECT_EQ(Seen("/reg"), 1);
+  answers = false;
+  EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect") && Seen("/reg") == 2; }));
+  DisasterStrategy::GetInstance().heartbeat_interval = 42000;
+}
+
+TEST_F(UserAgentTest, ALostNetworkClosesAndAReturningOneRegisters) {
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  agent->SetEnableAutoConnect(false);
+  NotifyNetworkChange(false);
+  EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect"); }));
+  agent->SetEnableAutoAuth(false);
+  NotifyNetworkChange(true);
+  EXPECT_EQ(Seen("/reg"), 1);
+  agent->SetEnableAutoAuth(true);
+  EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 2; }));
+}
+
+TEST_F(UserAgentTest, ARefusedRefreshTokenIsToldFromAFailure) {
+  struct Case {
+    int code;
+    std::string error, outcome;
+  };
+  Case c;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/reg") return;
+    EXPECT_EQ(request.body,
+              "\x83\x01\xa3old\x02\xa3key\x03\xa8"
+              "device-1");
+    std::string body = "\x81\x01";
+    body += static_cast<char>(0xa0 + c.error.size());
+    link->Reply(request, c.code, body + c.error);
+  };
+  Setting::Update([](Setting& setting) { setting.app_key = "key"; });
+  Start();
+  for (const Case& each : {Case{200, "new", "new"}, Case{401, "1", "invalid"}, Case{500, "110100", "invalid"},
+                           Case{500, "110101", "110101"}, Case{500, "119799", "119799"},
+                           Case{500, "119800", "invalid"}, Case{500, "101002", "invalid"}}) {
+    c = each;
+    std::promise<std::string> outcome;
+    RefreshToken(
+        agent, "old", [&](const OAuthModel& tokens) { outcome.set_value(tokens.access_token.value); },
+        [&] { outcome.set_value("invalid"); },
+        [&](const ErrorResult& error) { outcome.set_value(error.code); });
+    EXPECT_EQ(outcome.get_future().get(), each.outcome);
+  }
+}
+
+TEST_F(UserAgentTest, AnAgentMayOutliveTheEngine) {
+  server.handler = [](const auto& link, const auto& frame) {
+    if (static_cast<const Request&>(*frame).uri == "/reg") FakeServer::Answer(link, frame);
+  };
+  Start();
+  const auto pending = Send("/r/a");
+  ASSERT_TRUE(Eventually([&] { return Seen("/r/a") == 1; }));
+  DispathManager::Destroy();
+  EXPECT_EQ(Send("/r/b")->text(), "-1 -2");
+  agent = nullptr;
+  EXPECT_EQ(pending->text(), "-1 -13");
+}
+
+TEST_F(UserAgentTest, RefusedRequestsHearOfIt) {
+  EXPECT_EQ(Send("/r/early")->text(), "-1 -2");
+  std::string result;
+  agent->CheckAuth(
+      [&](bool success, const ErrorResult& error) { result = std::to_string(success) + " " + error.code; });
+  EXPECT_EQ(result, "0 -2");
+  server.handler = [](const auto& link, const auto& frame) {
+    if (static_cast<const Request&>(*frame).uri == "/reg") FakeServer::Answer(link, frame);
+  };
+  Start();
+  EXPECT_TRUE(Eventually([broken = Send("/r/a\nmid:1 1")] { return broken->text() == "-1 -1"; }));
+
+  const auto request = std::make_shared<Request>("/r/twice");
+  const auto first = std::make_shared<Outcomes>(), second = std::make_shared<Outcomes>();
+  agent->SendRequest(request, first);
+  agent->SendRequest(request, second);
+  EXPECT_TRUE(Eventually([&] { return second->text() == "-1 -2"; }));
+  std::atomic<bool> out = false;
+  agent->Logout([&] { out = true; });
+  EXPECT_TRUE(Eventually([&] { return out && first->text() == "-1 -13"; }));
+}
+
+TEST_F(UserAgentTest, TheLastReferenceEndsWhatIsPending) {
+  server.handler = [](const auto& link, const auto& frame) {
+    if (static_cast<const Request&>(*frame).uri != "/r/silent") FakeServer::Answer(link, frame);
+  };
+  Start();
+  std::vector<std::shared_ptr<Outcomes>> pending;
+  for (int i = 0; i < 3; ++i) pending.push_back(Send("/r/silent"));
+  agent = nullptr;
+  for (const auto& outcome : pending) EXPECT_EQ(outcome->text(), "-1 -13");
+}
+
+TEST_F(UserAgentTest, TheLastReferenceMayGoInsideACallback) {
+  server.handler = [](const auto& link, const auto& frame) {
+    if (static_cast<const Request&>(*frame).uri != "/r/silent") FakeServer::Answer(link, frame);
+  };
+  struct Dropper : RequestContext {
+    void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override {
+      agent = nullptr;
+    }
+    std::shared_ptr<UserAgent> agent;
+  };
+  for (const bool on_session_loop : {false, true}) {
+    agent = CreateUserAgent("");
+    Start();
+    std::vector<std::shared_ptr<Outcomes>> pending;
+    for (int i = 0; i < 3; ++i) pending.push_back(Send("/r/silent"));
+    const auto dropper = std::make_shared<Dropper>();
+    dropper->inner_callback = on_session_loop;
+    dropper->agent = agent;
+    std::exchange(agent, nullptr)->SendRequest(std::make_shared<Request>("/r/a"), dropper);
+    for (const auto& outcome : pending)
+      EXPECT_TRUE(Eventually([&] { return outcome->text() == "-1 -13"; })) << outcome->text();
+  }
+}
+
+TEST_F(UserAgentTest, AnyEndInAnyStateIsClean) {
+  for (int round = 0; round < 50; ++round) {
+    std::atomic<int> frames = 0;
+    server.handler = [&](const auto& link, const auto& frame) {
+      if (++frames == round % 7) return link->Close();
+      FakeServer::Answer(link, frame);
+    };
+    agent = CreateUserAgent("");
+    Start();
+    std::vector<std::shared_ptr<Outcomes>> outcomes;
+    for (int i = 0; i < 5; ++i) outcomes.push_back(Send("/r/a", "x", i % 2 == 0, i % 3 == 0));
+    std::this_thread::sleep_for(std::chrono::microseconds(round * 40));
+    agent = nullptr;
+    for (const auto& outcome : outcomes) {
+      EXPECT_NE(outcome->text(), "");
+      EXPECT_EQ(outcome->text().find(';'), std::string::npos) << outcome->text();
+    }
+  }
+}
+
+TEST_F(UserAgentTest, SecretsAppearInNoLog) {
+  std::mutex mutex;
+  std::string log;
+  const auto factory = std::make_shared<nolm::base::NolmLoggerFactory>();
+  factory->AddCustomAppender("test", [&](int, std::int64_t, const char* text, std::size_t size) {
+    std::lock_guard lock(mutex);
+    log.append(text, size);
+  });
+  nolm::base::Properties properties;
+  properties.Set("log4nolm.logger.root", "ALL, test");
+  properties.Set("log4nolm.appender.test.layout.ConversionPattern", "%m%n");
+  factory->Init(properties);
+  nolm::base::LoggerFactory::SetInstance(factory);
+
+  const std::string secrets[] = {"secret-token", "secret-device", "secret-key", "secret-session"};
+  Setting::Update([&](Setting& setting) {
+    setting.app_key = secrets[2];
+    setting.device_id = secrets[1];
+    setting.cache_headers = {{"app-key", secrets[2]}, {"did", secrets[1]}};
+  });
+  server.handler = [&](const auto& link, const auto& frame) {
+    link->Reply(static_cast<const Request&>(*frame), 200, "\x80", {{"reg-sid", secrets[3]}});
+  };
+  agent = CreateUserAgent("mark");
+  owner->token = secrets[0];
+  agent->set_delegate(owner);
+  agent->Start(true);
+  EXPECT_TRUE(Eventually([sent = Send("/r/a")] { return sent->text() != ""; }));
+  agent = nullptr;
+  nolm::base::LoggerFactory::SetInstance(nullptr);
+
+  EXPECT_NE(log.find("mark| [rpc] callback, uri=/r/a"), std::string::npos);
+  for (const auto& secret : secrets) EXPECT_EQ(log.find(secret), std::string::npos) << secret;
+}
+
+}  // namespace
