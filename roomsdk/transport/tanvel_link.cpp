@@ -1,0 +1,694 @@
+// Two threads for each run of a link. The network thread has all coroutines and tables; the callback thread
+// makes every call into the owner. What other threads want comes in through one ordered inbox.
+#include "roomsdk/transport/tanvel_link.h"
+
+#include <boost/asio/bind_cancellation_slot.hpp>
+#include <boost/asio/cancellation_signal.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/experimental/awaitable_operators.hpp>
+#include <boost/asio/io_context.hpp>
+#include <csignal>
+#include <deque>
+#include <future>
+#include <latch>
+#include <optional>
+#include <thread>
+#include <unordered_map>
+#include <utility>
+#include <variant>
+
+#include "messaging/loop/log_message.h"
+#include "nolm/base/callback_slot.h"
+#include "nolm/base/waiting.h"
+#include "roomsdk/transport/callback_queue.h"
+#include "roomsdk/transport/linkproto_codec.h"
+#include "roomsdk/transport/message_ids.h"
+#include "roomsdk/transport/netadapter_service.h"
+#include "roomsdk/transport/tanvel_conn.h"
+
+namespace asio = boost::asio;
+using asio::awaitable, asio::use_awaitable, asio::ip::tcp;
+using nolm::base::CallbackSlot, nolm::base::Event, nolm::base::OneShot;
+using zunaloop::Log;
+
+namespace tanvel_client {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+awaitable<void> SleepUntil(Clock::time_point time) {
+  asio::steady_timer timer(co_await asio::this_coro::executor, time);
+  co_await timer.async_wait(use_awaitable);
+}
+awaitable<void> Sleep(Clock::duration time) { return SleepUntil(Clock::now() + time); }
+
+/// For all links of the process, since a server may send a push again over the next one.
+idrecord::IDRecord& ReceivedPushes() {
+  static auto& record = *new idrecord::IDRecord(262144);  // network threads may outlive static objects
+  return record;
+}
+
+}  // namespace
+
+TanvelError MakeTanvelError(TanvelErrorEnum error) {
+  switch (error) {
+    case TanvelErrorEnum::kRequestCancel:
+      return {true, -2, "-900001", "Request Cancel"};
+    case TanvelErrorEnum::kRequestTimeout:
+      return {false, -3, "100001", "Request Timeout"};
+    case TanvelErrorEnum::kRequestFailNetworkError:
+      return {false, -3, "100004", "Request Fail"};
+    case TanvelErrorEnum::kLogoutCancel:
+      return {false, -3, "100013", "Request Abort (Logout)"};
+  }
+  return {true, -1, "100010", "Unknown Error"};
+}
+
+struct TanvelLink::Owner {
+  explicit Owner(const TanvelLinkParam& param) : param(param) {}
+
+  void SetTokens(std::string access, std::string refresh) {
+    std::lock_guard lock(mutex);
+    access_token = std::move(access);
+    refresh_token = std::move(refresh);
+  }
+  std::string AccessToken() {
+    std::lock_guard lock(mutex);
+    return access_token;
+  }
+
+  const TanvelLinkParam param;
+  CallbackSlot<void(TokenSuccess, TokenFailure)> on_token;
+  CallbackSlot<void(TanvelLinkState)> on_state;
+  CallbackSlot<void(const TanvelError&, TanvelResponse)> on_response;
+  CallbackSlot<void(TanvelPush)> on_push;
+  CallbackSlot<void(const std::string&)> on_kickout;
+
+  std::mutex mutex;
+  std::string access_token, refresh_token;
+};
+
+class TanvelLink::Run : public std::enable_shared_from_this<Run> {
+ public:
+  explicit Run(std::shared_ptr<Owner> owner) : owner_(std::move(owner)) {}
+
+  void Launch() {
+    asio::co_spawn(network_, Live(), asio::bind_cancellation_slot(stop_.slot(), [](std::exception_ptr) {}));
+    std::lock_guard lock(mutex_);
+    callback_thread_ = std::thread([self = shared_from_this()] {
+      self->callbacks_.Run();
+      self->callbacks_done_.count_down();
+    });
+    callback_thread_id_ = callback_thread_.get_id();
+    network_thread_ = std::thread([self = shared_from_this()] {
+      self->network_.run();
+      self->End();
+      self->network_done_.count_down();
+    });
+  }
+
+  void Stop() {
+    std::thread network, callback;
+    std::thread::id callback_id;
+    {
+      std::lock_guard lock(mutex_);
+      closed_ = true;
+      network.swap(network_thread_);
+      callback.swap(callback_thread_);
+      callback_id = callback_thread_id_;
+    }
+    // Who comes second waits for the same end.
+    if (network.joinable()) {
+      asio::post(network_, [this] { stop_.emit(asio::cancellation_type::terminal); });
+      network.join();
+    } else {
+      network_done_.wait();
+    }
+    if (std::this_thread::get_id() == callback_id) {
+      callbacks_.Drain();
+      if (callback.joinable()) callback.detach();  // it ends with the call that we are in
+    } else if (callback.joinable()) {
+      callback.join();
+    } else {
+      callbacks_done_.wait();
+    }
+  }
+
+  bool Request(const TanvelRequest& request) {
+    thread_local linkproto::LinkMsgHeader header;  // keeps its buffers
+    Session session;
+    session.message_id = NewMessageId();
+    session.request_id = request.request_id;
+    session.retry = request.retry;
+    header.set_url(request.url);
+    header.set_msg_id(session.message_id);
+    return linkproto_codec::Encode(header, request.payload_type, request.body, session.frame) &&
+           Accept(std::move(session));
+  }
+
+  bool CancelRequest(std::uint64_t request_id) {
+    const auto found = std::make_shared<std::promise<bool>>();
+    return Accept([this, request_id, found] { found->set_value(Cancel(request_id)); }) &&
+           found->get_future().get();
+  }
+
+  void Login(TanvelLogin login) {
+    Accept([this, login = std::move(login)]() mutable {
+      if (logged_in_) return;
+      logged_in_ = true;
+      ++logins_;
+      node_ = static_cast<std::uint16_t>(std::hash<std::string>()(login.user_id));
+      login_ = std::move(login);
+      login_changed_.Notify();
+    });
+  }
+
+  void Logout() {
+    Accept([this] { LogOut(); });
+  }
+
+  bool ready() const { return ready_; }
+
+ private:
+  /// A request from its acceptance to its outcome.
+  struct Session {
+    std::int64_t message_id = 0;
+    std::uint64_t request_id = 0;
+    bool retry = false;
+    bool sent = false;
+    std::string frame;  // until it can't be needed any more
+  };
+  using Step = std::function<void()>;
+
+  /// The outcome of a request, unless there is a step: outcomes are by far the most frequent, and need no
+  /// closure this way.
+  struct OwnerCall {
+    Owner* owner;
+    Step step;
+    TanvelError error;
+    TanvelResponse response;
+    void operator()() { step ? step() : owner->on_response(error, std::move(response)); }
+  };
+
+  // ---- From any thread to the network thread ----
+
+  /// Requests and steps are taken up in the order in which they came. False: stopped.
+  bool Accept(std::variant<Session, Step> item) {
+    {
+      std::lock_guard lock(mutex_);
+      if (closed_) return false;
+      inbox_.push_back(std::move(item));
+      if (std::exchange(woken_, true)) return true;  // one wake-up for a burst
+    }
+    asio::post(network_, [this] {
+      Absorb();
+      Flush();
+      Deliver();
+    });
+    return true;
+  }
+
+  void Absorb() {
+    {
+      std::lock_guard lock(mutex_);
+      inbox_.swap(absorbed_);
+      woken_ = false;
+    }
+    const auto until = Clock::now() + owner_->param.request_timeout;
+    for (auto& item : absorbed_) {
+      if (auto* const session = std::get_if<Session>(&item))
+        Add(std::move(*session), until);
+      else
+        std::get<Step>(item)();
+    }
+    absorbed_.clear();
+  }
+
+  std::int64_t NewMessageId() {
+    for (int tries = 1;; ++tries) {
+      if (const auto id = snowflake_id::Gen(node_)) return *id;
+      if (tries < 10)
+        std::this_thread::yield();
+      else
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+  }
+
+  // ---- The life of the link: every coroutine has ended before the one that waits for it goes on ----
+
+  awaitable<void> Live() {
+    using namespace asio::experimental::awaitable_operators;
+    co_await (KeepConnected() || EndOverdue() || RefreshTokens());
+  }
+
+  awaitable<void> KeepConnected() {
+    using namespace asio::experimental::awaitable_operators;
+    bool refused = false;  // the server refused a token that was stored before the attempt
+    for (;;) {
+      Report(TanvelLinkState::kDisconnected);
+      if (!logged_in_) {
+        while (!logged_in_) co_await login_changed_.Wait();
+        continue;
+      }
+      const bool paced = connected_login_ == logins_ && !refused;
+      connected_login_ = logins_;
+      refused = false;
+      co_await (Connect(paced, refused) || LoginEnd());
+    }
+  }
+
+  /// The login that the present attempt is for has ended, though a new one may have begun.
+  bool LoginEnded() const { return !logged_in_ || connected_login_ != logins_; }
+  awaitable<void> LoginEnd() {
+    while (!LoginEnded()) co_await login_changed_.Wait();
+  }
+
+  /// One attempt, and all that goes over its connection.
+  awaitable<void> Connect(bool paced, bool& refused) {
+    using namespace asio::experimental::awaitable_operators;
+    const TanvelLinkParam& param = owner_->param;
+    if (paced) {
+      co_await SleepUntil(last_paced_ + param.min_reconnect_interval);
+      last_paced_ = Clock::now();
+    }
+
+    Report(TanvelLinkState::kGettingToken);
+    const bool stored = !owner_->AccessToken().empty();
+    while (owner_->AccessToken().empty())
+      if (!co_await FetchToken(param.token_fetch_timeout)) co_await Sleep(param.token_retry_pause);
+    Report(TanvelLinkState::kTokenReady);
+
+    Report(TanvelLinkState::kConnecting);
+    const bool tls = login_.connection_type != ConnTypeEnum::kTcp;
+    const auto shared_conn = std::make_shared<TanvelConn>(network_.get_executor(), tls, login_.ca_list);
+    TanvelConn& conn = *shared_conn;
+    const auto opened = co_await (conn.Open(login_.host, login_.port) || Sleep(param.connect_timeout));
+    if (opened.index() != 0 || !std::get<0>(opened)) {
+      Log(zunaloop::kWarning, "[kqv] link not connected, host=", login_.host, ", port=", login_.port);
+      co_return;
+    }
+    if (LoginEnded()) co_return;
+    Report(TanvelLinkState::kConnected);
+
+    const Current current(*this, conn);
+    Report(TanvelLinkState::kRegistering);
+    Register();
+    co_await (ReadFrames(conn) || Watch(conn));
+    refused = stored && refused_;
+    Log(zunaloop::kInfo, "[kqv] link connection ended, registered=", ready_.load());
+  }
+
+  /// As long as it lives, frames go out over this connection.
+  struct Current {
+    Current(Run& run, TanvelConn& conn) : run(run) {
+      run.conn_ = &conn;
+      run.refused_ = false;
+      run.last_read_ = Clock::now();
+    }
+    ~Current() {
+      run.ready_ = false;
+      run.conn_ = nullptr;
+    }
+    Run& run;
+  };
+
+  awaitable<void> ReadFrames(TanvelConn& conn) {
+    constexpr std::size_t kIdle = 4 << 10, kBusy = 64 << 10;  // an idle link shall hold little
+    std::string in(kIdle, 0);
+    std::size_t have = 0, burst = 0;
+    for (;;) {
+      const int count = conn.Read(in.data() + have, in.size() - have);
+      if (count < 0) co_return;
+      if (count > 0) last_read_ = Clock::now();
+      have += static_cast<std::size_t>(count);
+      burst += static_cast<std::size_t>(count);
+      const bool full = have == in.size(), more = count > 0 && conn.More();
+      const std::optional<std::size_t> used = TakeFrames({in.data(), have});
+      if (!used || !more || burst > kBusy) {  // all that came is answered and handed on together
+        DropEnded();
+        Flush();
+        Deliver();
+      }
+      if (!used) co_return;
+      have -= *used;
+      if (*used > 0) std::memmove(in.data(), in.data() + *used, have);
+      if (full && (have == in.size() || in.size() < kBusy))
+        in.resize(2 * in.size());
+      else if (have == 0 && in.size() > kBusy)
+        std::string(kIdle, 0).swap(in);
+
+      if (more && burst <= kBusy) continue;
+      burst = 0;
+      if (more)  // a peer that never pauses doesn't keep the thread for itself
+        co_await asio::post(use_awaitable);
+      else
+        co_await conn.Ready(tcp::socket::wait_read);
+    }
+  }
+
+  /// Heartbeats, and the reasons to give a connection up.
+  awaitable<void> Watch(const TanvelConn& conn) {
+    const TanvelLinkParam& param = owner_->param;
+    const sockaddr_storage address = conn.LocalAddress();
+    const auto start = Clock::now();
+    auto address_missing = TanvelLinkParam::Time(0);
+    std::optional<Clock::time_point> last_heartbeat;
+    for (;;) {
+      const auto now = Clock::now();
+      if (now > last_read_ + param.read_idle_timeout) co_return;
+      if (!ready_ && now >= start + param.register_timeout) co_return;
+
+      // A device that changes networks may not hear for minutes that its connection is dead; its missing
+      // address tells at once. While frames come, nobody need ask.
+      const bool quiet = now > last_read_ + param.check_interval;
+      const auto available = quiet ? netadapter_service::IsNetAdapterAvaiable(address) : true;
+      if (available)
+        address_missing = *available ? TanvelLinkParam::Time(0) : address_missing + param.check_interval;
+      if (address_missing >= param.adapter_missing_threshold) co_return;
+
+      if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
+        last_heartbeat = now;
+        SendEmpty("/h", NewMessageId(), linkproto::kPLT_Protobuf3);
+        Flush();
+      }
+      co_await Sleep(param.check_interval);
+    }
+  }
+
+  awaitable<void> EndOverdue() {
+    for (;;) {
+      while (!deadlines_.empty() && deadlines_.front().first < Clock::now()) {
+        const std::int64_t id = deadlines_.front().second;
+        deadlines_.pop_front();
+        EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestTimeout));
+      }
+      Deliver();
+      // All requests have the same time, so a later one never needs an earlier look.
+      if (deadlines_.empty()) {
+        awaits_deadline_ = true;
+        co_await deadline_added_.Wait();
+      } else {
+        co_await SleepUntil(deadlines_.front().first);
+      }
+    }
+  }
+
+  // ---- Tokens ----
+
+  awaitable<void> RefreshTokens() {
+    const TanvelLinkParam& param = owner_->param;
+    for (;;) {
+      auto pause = param.token_refresh_pause;
+      for (int tries = 0; logged_in_ && tries < 3; ++tries) {
+        if (!co_await FetchToken(param.token_refresh_timeout)) continue;
+        pause = param.token_refresh_interval;
+        break;
+      }
+      co_await Sleep(pause);
+    }
+  }
+
+  awaitable<bool> FetchToken(Clock::duration limit) {
+    OneShot<std::pair<std::string, std::string>> answer;
+    Call([this, answer] {
+      owner_->on_token(
+          [answer](const std::string& access, const std::string& refresh) {
+            answer.Resume({access, refresh});
+          },
+          [answer] { answer.Resume({}); });
+    });
+    Deliver();
+    auto tokens = co_await answer.Wait(limit);
+    if (!tokens || tokens->first.empty() || !logged_in_) co_return false;
+    owner_->SetTokens(std::move(tokens->first), std::move(tokens->second));
+    co_return true;
+  }
+
+  void Register() {
+    linkproto::RegisterReq request;
+    request.set_app_id(login_.app_id);
+    request.set_access_token(owner_->AccessToken());
+    request.set_did(login_.device_id);
+    request.set_uid(login_.user_id);
+    linkproto::LinkMsgHeader header;
+    header.set_url("/reg");
+    header.set_msg_id(NewMessageId());
+    (*header.mutable_meta_kv())["ua"] = login_.user_agent;
+    (*header.mutable_meta_kv())["device-type"] = login_.device_type;
+    linkproto_codec::Encode(header, linkproto::kPLT_Protobuf3, request.SerializeAsString(), conn_->out);
+    Flush();
+  }
+
+  // ---- Frames ----
+
+  /// How many bytes the whole frames took, or nothing when the connection has to end.
+  std::optional<std::size_t> TakeFrames(std::string_view bytes) {
+    for (std::size_t at = 0;;) {
+      std::uint16_t type;
+      std::uint32_t offset, length;
+      const auto rest = bytes.substr(at);
+      const auto result = linkproto_codec::Decode(rest, received_, type, offset, length);
+      if (result == linkproto_codec::kTooShort) return at;
+      if (result != linkproto_codec::kOk) {
+        Log(zunaloop::kWarning, "[kqv] link got a malformed frame, result=", result);
+        return std::nullopt;
+      }
+      if (!Dispatch(type, rest.substr(offset, length))) return std::nullopt;
+      at += offset + length + 4;
+    }
+  }
+
+  /// False: the connection has to end.
+  bool Dispatch(std::uint16_t type, std::string_view body) {
+    if (LoginEnded()) return false;
+    const std::string& url = received_.url();
+    if (url == "/p") {
+      const std::int64_t id = received_.msg_id();
+      if (ReceivedPushes().Insert(id)) {
+        TanvelPush push{static_cast<std::uint64_t>(id), std::string(body)};
+        Call([this, push = std::move(push)]() mutable { owner_->on_push(std::move(push)); });
+      }
+      SendEmpty("/p", id, type);
+      return true;
+    }
+    if (url == "/h" || url == "/unreg") return true;
+    if (url == "/kickout") {
+      linkproto::KickoutNotice notice;
+      if (!notice.ParseFromArray(body.data(), static_cast<int>(body.size()))) notice.Clear();
+      Call([this, message = notice.message()] { owner_->on_kickout(message); });
+      SendEmpty("/p", received_.msg_id(), type);
+      LogOut();
+      return false;
+    }
+    TanvelError error;
+    for (const auto& [key, value] : received_.meta_kv()) {
+      if (key == "httpStatus") error.status = nolm::base::ToInt(value);
+      if (key == "errorCode") error.code = value;
+      if (key == "errorMsg") error.message = value;
+    }
+    if (url == "/reg") return error.status == 200 ? Registered() : Refused(error.status);
+    EndSession(received_.msg_id(), std::move(error), body);
+    return true;
+  }
+
+  bool Registered() {
+    if (ready_.exchange(true)) return true;
+    Report(TanvelLinkState::kRegistered);
+    for (const auto& [until, id] : deadlines_) {  // in the order in which they were accepted
+      const auto at = sessions_.find(id);
+      if (at == sessions_.end()) continue;
+      if (at->second.retry || !at->second.sent)
+        Send(at->second);
+      else
+        EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestFailNetworkError));
+    }
+    return true;
+  }
+
+  bool Refused(std::int32_t status) {
+    Log(zunaloop::kWarning, "[kqv] link registration refused, status=", status);
+    owner_->SetTokens({}, {});
+    refused_ = true;
+    return false;
+  }
+
+  void SendEmpty(const char* url, std::int64_t id, std::uint16_t type) {
+    sent_.set_url(url);
+    sent_.set_msg_id(id);
+    linkproto_codec::Encode(sent_, type, {}, conn_->out);
+  }
+
+  void Flush() {
+    if (conn_) conn_->Flush();
+  }
+
+  // ---- Requests ----
+
+  void Add(Session&& session, Clock::time_point until) {
+    if (!logged_in_) return Answer(session.request_id, MakeTanvelError(TanvelErrorEnum::kLogoutCancel));
+    const std::int64_t id = session.message_id;
+    deadlines_.emplace_back(until, id);
+    Session& added = sessions_.emplace(id, std::move(session)).first->second;
+    if (ready_) Send(added);
+    if (std::exchange(awaits_deadline_, false)) deadline_added_.Notify();
+  }
+
+  void Send(Session& session) {
+    conn_->out += session.frame;
+    session.sent = true;
+    if (!session.retry) std::string().swap(session.frame);
+  }
+
+  void Answer(std::uint64_t request_id, TanvelError error, std::string_view body = {}) {
+    calls_.push_back({owner_.get(), {}, std::move(error), {request_id, std::string(body)}});
+  }
+
+  /// Does nothing when the request has ended before.
+  void EndSession(std::int64_t id, TanvelError error, std::string_view body = {}) {
+    const auto at = sessions_.find(id);
+    if (at == sessions_.end()) return;
+    Answer(at->second.request_id, std::move(error), body);
+    sessions_.erase(at);
+  }
+
+  void DropEnded() {
+    while (!deadlines_.empty() && !sessions_.contains(deadlines_.front().second)) deadlines_.pop_front();
+  }
+
+  void EndAll(TanvelErrorEnum error) {
+    for (const auto& [until, id] : std::exchange(deadlines_, {})) EndSession(id, MakeTanvelError(error));
+  }
+
+  bool Cancel(std::uint64_t request_id) {
+    for (const auto& [id, session] : sessions_) {
+      if (session.request_id != request_id) continue;
+      EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestCancel));
+      return true;
+    }
+    return false;
+  }
+
+  void LogOut() {
+    if (!std::exchange(logged_in_, false)) return;
+    ready_ = false;
+    EndAll(TanvelErrorEnum::kLogoutCancel);
+    login_changed_.Notify();
+  }
+
+  // ---- Into the owner ----
+
+  void Call(Step step) { calls_.push_back({owner_.get(), std::move(step), {}, {}}); }
+  void Deliver() { callbacks_.Post(calls_); }
+  void Report(TanvelLinkState state) {
+    Call([this, state] { owner_->on_state(state); });
+    Deliver();
+  }
+
+  /// The last thing on the network thread. Nobody waits for an answer for ever.
+  void End() {
+    {
+      std::lock_guard lock(mutex_);
+      if (!std::exchange(closed_, true)) Log(zunaloop::kError, "[kqv] link ended without being stopped");
+    }
+    Absorb();
+    EndAll(TanvelErrorEnum::kRequestTimeout);
+    Deliver();
+    callbacks_.Finish();
+  }
+
+  const std::shared_ptr<Owner> owner_;
+  asio::io_context network_{1};
+  asio::cancellation_signal stop_;
+  CallbackQueue<OwnerCall> callbacks_;
+  std::latch network_done_{1}, callbacks_done_{1};
+  std::atomic<std::uint16_t> node_{0};
+  std::atomic<bool> ready_{false};  // registered
+
+  std::mutex mutex_;  // of these
+  std::vector<std::variant<Session, Step>> inbox_;
+  bool woken_ = false, closed_ = false;
+  std::thread network_thread_, callback_thread_;
+  std::thread::id callback_thread_id_;
+
+  // Only on the network thread:
+  std::vector<std::variant<Session, Step>> absorbed_;
+  std::vector<OwnerCall> calls_;
+  std::unordered_map<std::int64_t, Session> sessions_;                // by message id
+  std::deque<std::pair<Clock::time_point, std::int64_t>> deadlines_;  // in order; may name ended ones
+  Event deadline_added_, login_changed_;
+  bool awaits_deadline_ = false;
+  bool logged_in_ = false;
+  std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
+  TanvelLogin login_;
+  Clock::time_point last_paced_ = Clock::now() - std::chrono::hours(1);
+  TanvelConn* conn_ = nullptr;
+  bool refused_ = false;
+  Clock::time_point last_read_;
+  linkproto::LinkMsgHeader received_, sent_;
+};
+
+TanvelLink::TanvelLink(TanvelLinkParam param) : owner_(std::make_shared<Owner>(param)) {}
+TanvelLink::~TanvelLink() { Stop(); }
+
+void TanvelLink::SetGetAuthTokenCallback(TokenCallback callback) {
+  owner_->on_token.Set(std::move(callback));
+}
+void TanvelLink::SetTanvelLinkStateCallback(StateCallback callback) {
+  owner_->on_state.Set(std::move(callback));
+}
+void TanvelLink::SetResponseHandler(ResponseHandler handler) { owner_->on_response.Set(std::move(handler)); }
+void TanvelLink::SetPushHandler(PushHandler handler) { owner_->on_push.Set(std::move(handler)); }
+void TanvelLink::SetKickoutHandler(KickoutHandler handler) { owner_->on_kickout.Set(std::move(handler)); }
+
+std::shared_ptr<TanvelLink::Run> TanvelLink::Running() const {
+  std::lock_guard lock(mutex_);
+  return run_;
+}
+
+void TanvelLink::Start() {
+  std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
+  for (;;) {
+    const auto before = Running();
+    if (before) before->Stop();
+    std::lock_guard lock(mutex_);
+    if (run_ != before) continue;  // another thread was faster
+    run_ = std::make_shared<Run>(owner_);
+    run_->Launch();
+    return;
+  }
+}
+
+void TanvelLink::Stop() {
+  if (const auto run = Running()) run->Stop();
+}
+
+void TanvelLink::Login(TanvelLogin login) {
+  if (const auto run = Running()) run->Login(std::move(login));
+}
+
+void TanvelLink::Logout() {
+  if (const auto run = Running()) run->Logout();
+}
+
+void TanvelLink::UpdateAuthToken(const std::string& access_token, const std::string& refresh_token) {
+  owner_->SetTokens(access_token, refresh_token);
+}
+
+std::uint64_t TanvelLink::MakeRequestID() { return next_request_id_++; }
+
+bool TanvelLink::Request(const TanvelRequest& request) {
+  const auto run = Running();
+  return run && run->Request(request);
+}
+
+bool TanvelLink::CancelRequest(std::uint64_t request_id) {
+  const auto run = Running();
+  return run && run->CancelRequest(request_id);
+}
+
+bool TanvelLink::IsLinkReady() const {
+  const auto run = Running();
+  return run && run->ready();
+}
+
+}  // namespace tanvel_client

@@ -1,0 +1,512 @@
+// The link against a room service on loopback.
+#include "roomsdk/transport/tanvel_link.h"
+
+#include <gtest/gtest.h>
+#include <net/if.h>
+#include <netinet/in.h>
+#include <sched.h>
+#include <sys/ioctl.h>
+#include <unistd.h>
+
+#include <condition_variable>
+#include <filesystem>
+#include <map>
+#include <set>
+#include <thread>
+
+#include "roomsdk/transport/linkproto_codec.h"
+#include "tests/service/room_service.h"
+
+namespace {
+
+using namespace tanvel_client;
+using namespace std::chrono_literals;
+using room_service::Certificate, room_service::Reply, room_service::RoomService;
+using Clock = std::chrono::steady_clock;
+using Strings = std::vector<std::string>;
+
+constexpr char kCall[] = "/r/Test/call", kOther[] = "/r/Test/other";
+
+TanvelLinkParam Fast() {
+  TanvelLinkParam param;
+  param.min_reconnect_interval = 20ms;
+  param.check_interval = 20ms;
+  param.token_retry_pause = 20ms;
+  return param;
+}
+
+/// The link's owner, which writes down what it hears.
+class User {
+ public:
+  explicit User(const RoomService& service, std::string id = "ann", const TanvelLinkParam& param = Fast())
+      : link(param) {
+    login.ca_list = {service.ca()};
+    login.host = service.host();
+    login.port = service.port();
+    login.app_id = "app";
+    login.user_agent = "test/1";
+    login.user_id = std::move(id);
+    login.device_id = "device";
+    login.device_type = "ios";
+    link.SetTanvelLinkStateCallback([this](TanvelLinkState state) {
+      Note([&] {
+        states += static_cast<char>('0' + static_cast<int>(state));
+        times.push_back(Clock::now());
+      });
+    });
+    link.SetGetAuthTokenCallback([this](const auto& succeed, const auto&) {
+      int count = 0;
+      Note([&] { count = ++asked; });
+      succeed("fresh" + std::to_string(count), "");
+    });
+    link.SetResponseHandler([this](const TanvelError& error, const TanvelResponse& response) {
+      Note([&] {
+        outcomes[response.request_id].push_back(error.code + "|" + error.message + "|" + response.body);
+      });
+    });
+    link.SetPushHandler([this](const TanvelPush& push) { Note([&] { pushes.push_back(push.body); }); });
+    link.SetKickoutHandler(
+        [this](const std::string& message) { Note([&] { kickouts.push_back(message); }); });
+  }
+  ~User() { link.Stop(); }
+
+  void Login() {
+    link.Start();
+    link.UpdateAuthToken("stored", "");
+    link.Login(login);
+  }
+  void LoginAndWait() {
+    Login();
+    ASSERT_TRUE(Wait([this] { return link.IsLinkReady(); }));
+  }
+
+  std::uint64_t Request(const std::string& url, bool retry = true, const std::string& body = "{}") {
+    const std::uint64_t id = link.MakeRequestID();
+    return link.Request({id, url, body, 3, retry}) ? id : 0;
+  }
+  Strings Outcomes(std::uint64_t id) {
+    std::lock_guard lock(mutex);
+    return outcomes[id];
+  }
+  /// The first outcome of a request.
+  std::string Outcome(std::uint64_t id) {
+    return Wait([&] { return !outcomes[id].empty(); }) ? Outcomes(id).front() : "none";
+  }
+
+  template <class Condition>
+  bool Wait(Condition condition, std::chrono::milliseconds limit = 20s) {
+    std::unique_lock lock(mutex);
+    return changed.wait_for(lock, limit, condition);
+  }
+  template <class Change>
+  void Note(Change change) {
+    std::lock_guard lock(mutex);
+    change();
+    changed.notify_all();
+  }
+
+  std::mutex mutex;  // of these
+  std::condition_variable changed;
+  std::string states;  // a digit for each
+  std::vector<Clock::time_point> times;
+  std::map<std::uint64_t, Strings> outcomes;
+  Strings pushes, kickouts;
+  int asked = 0;
+
+  TanvelLogin login;
+  TanvelLink link;
+};
+
+std::string Token(const room_service::Frame& registration) {
+  linkproto::RegisterReq request;
+  request.ParseFromString(registration.body);
+  return request.access_token();
+}
+
+TEST(TanvelLink, LogsInWithAStoredToken) {
+  RoomService service;
+  User user(service);
+  user.link.Login(user.login);  // ignored: it isn't started
+  user.link.Start();
+  ASSERT_TRUE(user.Wait([&] { return user.states == "2"; }));
+  user.link.UpdateAuthToken("stored", "");
+  user.link.Login(user.login);
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
+  EXPECT_EQ(user.states, "22013456");
+  EXPECT_EQ(user.asked, 0);
+
+  const auto first = service.WaitFor("/h").size() ? service.Received().front() : room_service::Frame();
+  EXPECT_EQ(first.url, "/reg");
+  EXPECT_EQ(first.metadata, (std::map<std::string, std::string>{{"ua", "test/1"}, {"device-type", "ios"}}));
+  linkproto::RegisterReq request;
+  ASSERT_TRUE(request.ParseFromString(first.body));
+  EXPECT_EQ(request.app_id() + request.access_token() + request.did() + request.uid(), "appstoreddeviceann");
+}
+
+TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
+  RoomService service;
+  service.RefuseRegistrations(401, 4);
+  TanvelLinkParam param = Fast();
+  param.min_reconnect_interval = 1s;
+  User user(service, "ann", param);
+  user.Login();
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
+  Strings tokens;
+  for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
+  EXPECT_EQ(tokens, (Strings{"stored", "fresh1", "fresh2", "fresh3", "fresh4"}));
+
+  std::vector<Clock::time_point> attempts;
+  for (std::size_t i = 0; i < user.states.size(); ++i)
+    if (user.states[i] == '0') attempts.push_back(user.times[i]);
+  ASSERT_EQ(attempts.size(), 5u);
+  EXPECT_LT(attempts[2] - attempts[0], 900ms);
+  EXPECT_GT(attempts[3] - attempts[2],
+            900ms);  // the states were heard a little later than they were reported
+  EXPECT_GT(attempts[4] - attempts[3], 900ms);
+}
+
+TEST(TanvelLink, AsksAgainForATokenThatDoesNotCome) {
+  RoomService service;
+  TanvelLinkParam param = Fast();
+  param.token_fetch_timeout = 50ms;
+  User user(service, "ann", param);
+  std::vector<TanvelLink::TokenSuccess> unanswered;
+  user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
+    unanswered.push_back(succeed);
+    if (unanswered.size() == 2) fail();
+    if (unanswered.size() == 3) succeed("", "");
+    if (unanswered.size() == 4) succeed("late but good", "");
+  });
+  user.link.Start();
+  user.link.Login(user.login);
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
+  user.link.Stop();
+  EXPECT_EQ(unanswered.size(), 4u);
+  EXPECT_EQ(Token(service.Received("/reg").at(0)), "late but good");
+  unanswered[0]("nobody listens", "");
+}
+
+TEST(TanvelLink, GivesEachReplyToItsRequest) {
+  RoomService service;
+  service.SetAnswer(kCall, {"first", 200, "", ""});
+  service.SetAnswer(kOther, {"second", 503, "50300", "Busy"});
+  service.Disturb(kCall, Reply::kHold);
+  service.Disturb(kOther, Reply::kHold);
+  User user(service);
+  user.Login();
+  const auto one = user.Request(kCall), two = user.Request(kOther);  // they wait for the registration
+  service.WaitFor(kOther);
+  service.ReleaseReplies();
+  EXPECT_EQ(user.Outcome(one), "||first");
+  EXPECT_EQ(user.Outcome(two), "50300|Busy|second");
+  EXPECT_EQ(one, 1u);
+  EXPECT_EQ(two, 2u);
+}
+
+TEST(TanvelLink, SendsAgainOnlyWhatMayBeSentAgain) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  service.SetAnswer(kOther, {});
+  User user(service);
+  user.LoginAndWait();
+  service.Disturb(kCall, Reply::kLose);
+  service.Disturb(kOther, Reply::kLose);
+  const auto again = user.Request(kCall, true), once = user.Request(kOther, false);
+  service.WaitFor(kCall);
+  service.WaitFor(kOther);
+  service.DropConnections();
+  EXPECT_EQ(user.Outcome(again), "||{}");
+  EXPECT_EQ(user.Outcome(once), "100004|Request Fail|");
+  const auto calls = service.Received(kCall);
+  ASSERT_EQ(calls.size(), 2u);
+  EXPECT_EQ(calls[0].id, calls[1].id);
+  EXPECT_NE(calls[0].connection, calls[1].connection);
+  EXPECT_EQ(service.Received(kOther).size(), 1u);
+  user.link.Stop();
+  EXPECT_EQ(user.Outcomes(again).size() + user.Outcomes(once).size(), 2u);
+}
+
+TEST(TanvelLink, EndsRequestsInEveryWay) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  service.Disturb(kCall, Reply::kHold, 2);
+  User user(service);
+  EXPECT_EQ(user.Request(kCall), 0u);  // not started
+  user.link.Start();
+  EXPECT_EQ(user.Outcome(user.Request(kCall)), "100013|Request Abort (Logout)|");  // not logged in
+  user.LoginAndWait();
+  const auto cancelled = user.Request(kCall), open = user.Request(kCall);
+  EXPECT_TRUE(user.link.CancelRequest(cancelled));
+  EXPECT_FALSE(user.link.CancelRequest(cancelled));
+  EXPECT_EQ(user.Outcome(cancelled), "-900001|Request Cancel|");
+  service.WaitFor(kCall, 2);
+
+  user.link.Logout();
+  user.link.Login(user.login);
+  const auto next = user.Request(kCall);
+  EXPECT_EQ(user.Outcome(open), "100013|Request Abort (Logout)|");
+  EXPECT_EQ(user.Outcome(next), "||{}");
+
+  service.Disturb(kCall, Reply::kLose);
+  const auto last = user.Request(kCall);
+  user.link.Stop();
+  EXPECT_EQ(user.Outcomes(last), Strings{"100001|Request Timeout|"});
+  EXPECT_EQ(user.Request(kCall), 0u);
+  for (const auto& [id, outcomes] : user.outcomes) EXPECT_EQ(outcomes.size(), 1u) << id;
+}
+
+TEST(TanvelLink, AnswersForAServerThatDoesNot) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  service.Disturb(kCall, Reply::kHold);
+  TanvelLinkParam param = Fast();
+  param.request_timeout = 200ms;
+  User user(service, "ann", param);
+  user.LoginAndWait();
+  const auto late = user.Request(kCall);
+  EXPECT_EQ(user.Outcome(late), "100001|Request Timeout|");
+  service.ReleaseReplies();  // for nobody
+  user.Outcome(user.Request(kCall));
+  EXPECT_EQ(user.Outcomes(late).size(), 1u);
+}
+
+TEST(TanvelLink, StopsWhileAHandlerKeepsSending) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  User user(service);
+  std::atomic<int> heard = 0, sent = 0;
+  const auto send = [&] { sent += user.Request(kCall) != 0; };
+  user.link.SetResponseHandler([&](const TanvelError&, const TanvelResponse&) {
+    ++heard;
+    send();
+  });
+  user.LoginAndWait();
+  for (int i = 0; i < 8; ++i) send();
+  while (heard < 100) std::this_thread::yield();
+  const auto start = Clock::now();
+  user.link.Stop();
+  EXPECT_LT(Clock::now() - start, 2s);
+  EXPECT_EQ(heard, sent);
+}
+
+TEST(TanvelLink, MayEndInItsOwnCallback) {
+  RoomService service;
+  auto user = std::make_unique<User>(service);
+  static std::atomic<bool> gone = false;  // the callback may return after the test
+  user->link.SetTanvelLinkStateCallback([&user](TanvelLinkState state) {
+    if (state != TanvelLinkState::kRegistered) return;
+    user.reset();
+    gone = true;
+    gone.notify_all();
+  });
+  user->Login();
+  gone.wait(false);
+}
+
+TEST(TanvelLink, HandsOnEachPushOnce) {
+  RoomService service;
+  User user(service);
+  user.LoginAndWait();
+  for (const std::int64_t id : {77L, 77L, -5L, -5L})
+    service.SendFrame("ann", {"/p", id, "push", 2, {}, {}, 0});
+  const auto acknowledged = service.WaitFor("/p", 4);
+  ASSERT_EQ(acknowledged.size(), 4u);
+  EXPECT_EQ(acknowledged[1].id, 77);
+  EXPECT_EQ(acknowledged[1].type, 2);
+  EXPECT_EQ(acknowledged[3].id, -5);
+  EXPECT_EQ(acknowledged[3].body, "");
+  user.link.Stop();
+  EXPECT_EQ(user.pushes, (Strings{"push", "push"}));
+}
+
+TEST(TanvelLink, LogsOutWhenItIsKickedOut) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  service.Disturb(kCall, Reply::kLose);
+  User user(service);
+  user.LoginAndWait();
+  const auto open = user.Request(kCall);
+  service.SendFrame("ann", {"/kickout", 9, "\xff\xff\xff", 1, {}, {}, 0});
+  EXPECT_EQ(user.Outcome(open), "100013|Request Abort (Logout)|");
+  EXPECT_EQ(user.kickouts, Strings{""});
+  EXPECT_EQ(service.WaitFor("/p").at(0).id, 9);
+  EXPECT_FALSE(user.link.IsLinkReady());
+
+  user.link.Login(user.login);
+  ASSERT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
+  service.KickOut("ann", "elsewhere");
+  ASSERT_TRUE(user.Wait([&] { return user.kickouts.size() == 2; }));
+  EXPECT_EQ(user.kickouts[1], "elsewhere");
+  EXPECT_EQ(service.WaitFor("/p", 2).size(), 2u);
+}
+
+TEST(TanvelLink, TrustsOnlyTheServerItWants) {
+  RoomService service;
+  User user(service);
+  for (const auto certificate : {Certificate::kWrongName, Certificate::kUnknownRoot, Certificate::kExpired}) {
+    service.Present(certificate);
+    user.Note([&] { user.states.clear(); });
+    user.Login();
+    ASSERT_TRUE(user.Wait([&] { return user.states.find("32") != std::string::npos; }));
+    user.link.Stop();
+    EXPECT_EQ(user.states.find('4'), std::string::npos);
+  }
+  EXPECT_TRUE(service.Received().empty());
+
+  service.Present(Certificate::kGood);
+  user.login.host = "localhost";
+  user.LoginAndWait();
+
+  service.Present(Certificate::kSilence);
+  user.Login();
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('3'); }));
+  std::this_thread::sleep_for(50ms);  // into the handshake
+  const auto start = Clock::now();
+  user.link.Stop();
+  EXPECT_LT(Clock::now() - start, 1s);
+}
+
+TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
+  RoomService service;
+  TanvelLinkParam param = Fast();
+  param.connect_timeout = 200ms;
+  param.register_timeout = 200ms;
+  param.read_idle_timeout = 400ms;
+  User user(service, "ann", param);
+  const auto again = [&](const char* states) {
+    user.Note([&] { user.states.clear(); });
+    return user.Wait([&] { return user.states.find(states) != std::string::npos; });
+  };
+
+  service.Present(Certificate::kSilence);
+  user.Login();
+  EXPECT_TRUE(again("32"));  // no handshake
+  service.Disturb("/reg", Reply::kLose);
+  service.Present(Certificate::kGood);
+  EXPECT_TRUE(again("452"));  // no answer to the registration
+  EXPECT_TRUE(again("6"));
+  EXPECT_TRUE(again("2"));  // nothing came: heartbeats are 8 s apart
+  EXPECT_TRUE(again("6"));
+  for (const char* bytes : {"GET / HTTP/1.1\r\n\r\n", "N!and then whatever"}) {
+    user.Note([&] { user.states.clear(); });
+    service.SendBytes("ann", bytes);
+    EXPECT_TRUE(user.Wait([&] { return user.states.find("20134") != std::string::npos; }));
+    EXPECT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
+  }
+}
+
+TEST(TanvelLink, CarriesLargeBodies) {
+  RoomService service;
+  const std::string large(1 << 20, 'x');
+  service.SetAnswer(kCall, {large, 200, "", ""});
+  User user(service);
+  user.LoginAndWait();
+  std::vector<std::uint64_t> ids;
+  for (int i = 0; i < 8; ++i) ids.push_back(user.Request(kCall, true, large));
+  for (const auto id : ids) EXPECT_EQ(user.Outcome(id).size(), 2 + large.size());
+  for (const auto& call : service.Received(kCall)) EXPECT_EQ(call.body.size(), large.size());
+}
+
+TEST(TanvelLink, SpeaksPlainTcpToo) {
+  const int listener = socket(AF_INET, SOCK_STREAM, 0);
+  sockaddr_in address{};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+  socklen_t length = sizeof(address);
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  ASSERT_EQ(bind(listener, any, length) | listen(listener, 1) | getsockname(listener, any, &length), 0);
+  std::jthread server([listener] {  // says 200 to every frame
+    const int peer = accept(listener, nullptr, nullptr);
+    char bytes[4096];
+    std::string in;
+    for (ssize_t count; (count = recv(peer, bytes, sizeof(bytes), 0)) > 0;) {
+      in.append(bytes, static_cast<std::size_t>(count));
+      linkproto::LinkMsgHeader header;
+      std::uint16_t type;
+      std::uint32_t offset, size;
+      std::string out;
+      while (linkproto_codec::Decode(in, header, type, offset, size) == linkproto_codec::kOk) {
+        (*header.mutable_meta_kv())["httpStatus"] = "200";
+        linkproto_codec::Encode(header, type, "plain", out);
+        in.erase(0, offset + size + 4);
+      }
+      send(peer, out.data(), out.size(), MSG_NOSIGNAL);
+    }
+    close(peer);
+  });
+
+  RoomService unused;
+  User user(unused);
+  user.login.connection_type = ConnTypeEnum::kTcp;
+  user.login.port = ntohs(address.sin_port);
+  user.LoginAndWait();
+  EXPECT_EQ(user.Outcome(user.Request(kCall)), "||plain");
+  user.link.Stop();
+  close(listener);
+}
+
+TEST(TanvelLink, LeavesAnAddressThatTheDeviceHasLost) {
+  if (unshare(CLONE_NEWUSER | CLONE_NEWNET) != 0 && unshare(CLONE_NEWNET) != 0)
+    GTEST_SKIP() << "no network namespace of our own";
+  const int socket = ::socket(AF_INET, SOCK_DGRAM, 0);
+  ifreq loopback{};
+  loopback.ifr_name[0] = 'l';
+  loopback.ifr_name[1] = 'o';
+  loopback.ifr_flags = IFF_UP;
+  ASSERT_EQ(ioctl(socket, SIOCSIFFLAGS, &loopback), 0);
+
+  RoomService service;
+  TanvelLinkParam param = Fast();
+  param.adapter_missing_threshold = 50ms;
+  User user(service, "ann", param);
+  user.LoginAndWait();
+  std::this_thread::sleep_for(200ms);
+  EXPECT_TRUE(user.link.IsLinkReady());
+  auto& address = reinterpret_cast<sockaddr_in&>(loopback.ifr_addr);
+  address = {};
+  address.sin_family = AF_INET;
+  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK + 1);
+  ASSERT_EQ(ioctl(socket, SIOCSIFADDR, &loopback), 0);
+  EXPECT_TRUE(user.Wait([&] { return user.states.find("62") != std::string::npos; }));
+  close(socket);
+}
+
+std::size_t Threads() {
+  return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
+}
+
+TEST(TanvelLink, LivesThroughManyShortLives) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  const std::size_t threads = Threads();
+  std::atomic<int> rounds = 200;
+  std::vector<std::jthread> workers;
+  for (int worker = 0; worker < 4; ++worker)
+    workers.emplace_back([&, name = "user" + std::to_string(worker)] {
+      while (rounds-- > 0) {
+        const auto start = Clock::now();
+        {
+          User user(service, name);
+          user.LoginAndWait();
+          std::jthread other([&] {
+            for (int i = 0; i < 10; ++i) user.Request(kCall);
+            user.link.CancelRequest(3);
+          });
+          service.Push(name, "push");
+          if (rounds % 2) service.DropConnections();
+          EXPECT_TRUE(user.Wait([&] { return !user.pushes.empty(); }));
+          user.Outcome(user.Request(kCall));
+          if (rounds % 3) user.link.Logout();
+          std::jthread stop([&] { user.link.Stop(); });
+          user.link.Stop();
+          other.join();
+          for (const auto& [id, outcomes] : user.outcomes) EXPECT_LE(outcomes.size(), 1u);
+        }
+        EXPECT_LT(Clock::now() - start, 4s);  // whatever hangs takes a time-out of 5 s
+      }
+    });
+  workers.clear();
+  EXPECT_EQ(Threads(), threads);
+}
+
+}  // namespace
