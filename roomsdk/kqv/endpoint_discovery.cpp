@@ -2,6 +2,7 @@
 
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/beast/http.hpp>
+#include <csignal>
 #include <sstream>
 
 #include "nolm/base/deployment.h"
@@ -35,11 +36,12 @@ awaitable<bool> Exchange(const std::string& host, std::uint16_t port, const std:
                          Parser& reply) {
   const auto executor = co_await asio::this_coro::executor;
   const std::vector<std::string> roots = ssl_helper::GetDefaultCAList();
-  tanvel_client::TanvelConn connection(executor, true, roots);
+  const auto shared_connection = std::make_shared<tanvel_client::TanvelConn>(executor, true, roots);
+  tanvel_client::TanvelConn& connection = *shared_connection;
   const bool opened = co_await connection.Open(host, port);
   if (!opened) co_return false;
   connection.out = request;
-  while (connection.Flush() && connection.blocked()) co_await connection.Ready(tcp::socket::wait_write);
+  connection.Flush();
 
   std::string in(16384, '\0');
   std::size_t have = 0;
@@ -73,6 +75,7 @@ awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::mill
   using namespace asio::experimental::awaitable_operators;
   const nolm::base::Deployment deployment = nolm::base::GetDeployment();
   const std::string request = Request(deployment.discovery_host, info);
+  std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
   std::string body;
   for (int attempt = 0; attempt < 3; ++attempt) {
     Parser reply;

@@ -1,5 +1,7 @@
 #include "roomsdk/kqv/kqv_engine_impl.h"
 
+#include <unistd.h>
+
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
 #include "roomsdk/kqv/kqv_errors.h"
@@ -87,22 +89,31 @@ void KQVEngineImpl::InitExternalModulesForUser(const WQXUserId& user, std::funct
   const Modules modules = modules_;
   lock.unlock();
   // Every answer that is still due holds this; the last one to let go of it calls `done`.
-  const std::shared_ptr<void> due(nullptr, [done = std::move(done)](void*) { done(); });
+  struct Due {
+    ~Due() { done(); }
+    const std::function<void()> done;
+    std::atomic<std::size_t> answers;
+  };
+  const std::shared_ptr<Due> due(new Due{std::move(done), modules.size()});
+  Log(zunaloop::kInfo, "[kqv]module count ", modules.size());
   for (const auto& [name, handler] : modules) {
     if (!handler) {
       Log(zunaloop::kError, "[kqv]service is null for ", name);
       continue;
     }
     const nolm::base::Outcome<WQXError> answer(
-        [due, name = name] { Log(zunaloop::kInfo, "[kqv]init ", name, " succeed"); },
+        [due, name = name] { Log(zunaloop::kInfo, "[kqv]init ", name, " succeed ", due->answers--); },
         [due, name = name](const WQXError& error) {
+          --due->answers;
           Log(zunaloop::kInfo, "[kqv]init ", name, " code: ", error.code,
               " developer_msg: ", error.developerMessage);
         },
         {.developerMessage = "no answer"});
+    Log(zunaloop::kInfo, "[kqv]call init service for ", name);
     handler->OnInitModuleForUser(
         user, [answer] { answer.Succeed(); }, [answer](const WQXError& error) { answer.Fail(error); },
         services);
+    Log(zunaloop::kInfo, "[kqv]call init service end for ", name);
   }
 }
 
@@ -120,6 +131,7 @@ void KQVEngineImpl::Start(SuccessFunction on_success, FailureFunction) {
   } else {
     const std::string app_id = settings_->Get().app_id;
     Notify("engine before start", [&app_id](auto& module) { module.OnBeforeEngineStart(app_id); });
+    Log(zunaloop::kInfo, "[kqv]corvanta init start. thread_id: ", gettid());
     Log(zunaloop::kInfo, "[kqv]engine started, did:", nolm::base::Digest(settings_->Get().device_id));
     Notify("engine started", [](auto& module) { module.OnEngineStarted(); });
   }

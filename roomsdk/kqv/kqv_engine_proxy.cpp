@@ -107,10 +107,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   KqvEngineType GetEngineType() const override { return running_ ? type_.load() : KqvEngineType::kNone; }
 
   WQXError RegisterModule(const std::shared_ptr<wqx::WQXModuleInfo>& info) override {
-    if (!running_) return kErrorKQVEngineNotInit;
     if (!info) return {.code = 3, .developerMessage = "Invalid service info"};
     const auto handler = info->GetModuleEventHandler();
     std::lock_guard lock(mutex_);
+    if (!running_) return kErrorKQVEngineNotInit;
     for (const Module& module : registered_)
       if (module.info == info) return {};
     registered_.push_back({info, handler, std::make_shared<WQXModuleInfoProxy>(info, handler)});
@@ -153,8 +153,9 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     return found == users_.end() ? nullptr : found->second.manager;
   }
   void SetListener(const std::shared_ptr<KQVEngineListener>& listener) override {
+    auto next = listener;  // then the one before, which dies without the lock
     std::lock_guard lock(mutex_);
-    listener_ = listener;
+    if (running_) listener_.swap(next);
   }
   std::vector<std::string> GetUserIds() override {
     std::vector<std::string> uids;
@@ -197,7 +198,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   void TellModules(const Hook& hook) {
     std::lock_guard lock(mutex_);
     for (const Module& module : modules_)
-      if (module.handler) callbacks_.Post([hook, handler = module.handler] { hook(*handler); });
+      if (module.handler) callbacks_->Post([hook, handler = module.handler] { hook(*handler); });
   }
 
   // ---- The main thread ----
@@ -217,7 +218,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       unfinished.swap(tasks_);
     }
     unfinished.push_front(std::exchange(task_, nullptr));
-    callbacks_.Post(
+    callbacks_->Post(
         [unfinished = std::move(unfinished)]() mutable { unfinished.clear(); });  // they fail there
 
     io_.restart();
@@ -226,12 +227,19 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     settings_->SetKQVSettingService(nullptr);
     SetBackend(nullptr);
     TellModules([](auto& module) { module.OnEngineReleased(); });
-    callbacks_.End();
+    callbacks_->End();
     if (started_) cachedb::LocalStore::Uninit();
     for (const auto& [uid, user] : users_) user.manager->Forget();
+    // What the application gave may hold this engine.
+    settings_->SetAuthTokenCallback(KQVSettingService::AuthTokenFunction());
     std::map<std::string, User> users;
+    std::vector<Module> registered, modules;
+    std::shared_ptr<KQVEngineListener> listener;
     std::lock_guard last(mutex_);
     users.swap(users_);
+    registered.swap(registered_);
+    modules.swap(modules_);
+    listener.swap(listener_);
   }
 
   static void LogFailure(std::exception_ptr failure) {
@@ -276,7 +284,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // within a `co_await`.
   Ended Callback(std::function<void()> call) {
     OneShot<bool> done;
-    callbacks_.Post([call = std::move(call), done] {
+    callbacks_->Post([call = std::move(call), done] {
       call();
       done.Resume(true);
     });
@@ -345,7 +353,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     }
     auto manager = GetKQVManager(uid);
     if (!manager) {
-      const auto made = std::make_shared<KQVManagerProxy>(uid);
+      const auto made = std::make_shared<KQVManagerProxy>(uid, callbacks_);
       manager = made;
       {
         std::lock_guard lock(mutex_);
@@ -450,15 +458,18 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     type_ = type;
     filter_ = std::make_shared<AuthListenerFilter>();
     for (auto& [uid, user] : users_) user.refused = user.overdue = false;
+    settings_->SetKQVSettingService(nullptr);  // the address is none for the backend before
     settings_->SetLonglinkServerAddress(PickEndpoint(room));
     const auto backend = options_.backends.at(type)();
     settings_->SetKQVSettingService(backend->GetSettingService());
     std::vector<Module> modules;
+    std::shared_ptr<KQVEngineListener> listener;
     {
       std::lock_guard lock(mutex_);
       modules = modules_;
-      backend->SetListener(listener_);
+      listener = listener_;
     }
+    backend->SetListener(listener);
     for (const Module& module : modules) backend->RegisterModule(module.for_backends);
     Log(zunaloop::kInfo, "[KQVEngineProxy] env=", online ? "online" : "pre_release",
         ", backend=", room ? "corvanta" : "wqx");
@@ -481,8 +492,9 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     if (!list.empty()) endpoint = list[random() % list.size()];
     if (!endpoint.empty()) return endpoint;
     const nolm::base::Deployment deployment = nolm::base::GetDeployment();
-    return room ? nolm::base::Concat(deployment.link_host, ":", deployment.link_port)
-                : deployment.longlink_address;
+    if (room) return nolm::base::Concat(deployment.link_host, ":", deployment.link_port);
+    const bool online = key_info_.env_type == wqx::WQXEnvType::online;
+    return online ? deployment.longlink_address : deployment.prerelease_longlink_address;
   }
 
   const EngineOptions options_;
@@ -490,7 +502,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       std::make_shared<KQVSettingServiceImpl>(Settings{.env_type = wqx::WQXEnvType::pre_release});
   std::atomic<bool> running_ = true, started_ = false;
   std::atomic<KqvEngineType> type_ = KqvEngineType::kNone;
-  WorkThread callbacks_;
+  const std::shared_ptr<WorkThread> callbacks_ = std::make_shared<WorkThread>();
   std::thread main_;
   Event work_, discover_, end_;
 

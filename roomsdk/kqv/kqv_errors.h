@@ -15,6 +15,8 @@ inline constexpr EngineError kErrorKQVEngineNotInit{-100002, "[KQVEngine] NOT IN
 inline constexpr EngineError kErrorKQVEngineShuttingDown{-100003, "[KQVEngine] SHUTTING DOWN"};
 inline constexpr EngineError kErrorKQVEngineAlreadyStarted{-100004, "[KQVEngine] ENGINE ALREADY STARTED"};
 inline constexpr EngineError kErrorKQVEngineNotStart{-100005, "[KQVEngine] ENGINE NOT STARTED"};
+inline constexpr EngineError kErrorKQVManagerDuplicationCreate{-100006,
+                                                               "[KQVEngine] KQVManager DUPLICATION CREATE"};
 inline constexpr EngineError kErrorKQVManagerNotExist{-100007, "[KQVEngine] KQVManager NOT CREATE"};
 inline constexpr EngineError kErrorKQVManagerNormalFail{-100008, "[KQVEngine] KQVManager NORMAL FAIL"};
 inline constexpr EngineError kErrorKQVManagerDBInitFail{-200001, "[KQVEngine] DB INIT FAIL"};

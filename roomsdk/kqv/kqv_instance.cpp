@@ -72,6 +72,7 @@ std::shared_ptr<KQVEngine> KQVEngine::CreateKQVEngine(KqvEngineType type) {
 }
 
 std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions options) {
+  Log(zunaloop::kInfo, "CreateKQVEngine Start");
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
   const bool exists = the.engine != nullptr;
@@ -85,13 +86,16 @@ std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions opt
   }
   const auto engine = the.engine;
   lock.unlock();
+  if (!engine) {
+    Log(zunaloop::kWarning, "[kqv] CreateKQVEngine fail, unknown KqvEngineType:");
+    return nullptr;
+  }
   if (exists)
     Log(zunaloop::kWarning, "[kqv] KQVEngine already exist.");
-  else if (!engine)
-    Log(zunaloop::kWarning, "[kqv] CreateKQVEngine fail, unknown KqvEngineType:", type);
   else
-    Log(zunaloop::kInfo,
-        "[kqv]  KQVEngine created. engine type:", type == KqvEngineType::kMessaging ? "wqx" : "kqv");
+    Log(zunaloop::kInfo, "[kqv]  KQVEngine created. commit id:- build id:- build time:- engine type:",
+        type == KqvEngineType::kMessaging ? "wqx" : "kqv");
+  Log(zunaloop::kInfo, "CreateKQVEngine End");
   return engine;
 }
 

@@ -93,6 +93,10 @@ std::pair<std::string, std::uint16_t> SplitAddress(std::string_view address) {
   return {std::string(address), number > 0 && number <= 65535 ? number : 443};
 }
 
+void DeleteCachedTokens(const std::string& uid) {
+  if (const auto store = cachedb::LocalStore::GetInstance()) store->Delete(CacheKey(uid));
+}
+
 std::shared_ptr<KQVRequestContext> KQVManagerImpl::Calls::Take(std::uint64_t id,
                                                                std::shared_ptr<KQVRequest>* request) {
   std::lock_guard lock(mutex);
@@ -149,6 +153,7 @@ void KQVManagerImpl::InitServices() {
 }
 
 void KQVManagerImpl::UninitServices() {
+  link_.Logout();  // requests on their way hear of that, not of a time-out
   link_.Stop();
   status_ = WQXConnectionStatus::CsUnconnected;
 }
@@ -189,7 +194,8 @@ void KQVManagerImpl::Login() {
 void KQVManagerImpl::LoginLink() {
   const Settings settings = settings_->Get();
   const auto [host, port] = SplitAddress(settings.longlink_server_address);
-  zunaloop::Log(zunaloop::kInfo, "[kqv]Corvanta Server host : ", host, ". port : ", port);
+  zunaloop::Log(zunaloop::kInfo, "[kqv]Corvanta Server host : ", nolm::base::Printable(host),
+                ". port : ", port);
   if (!std::exchange(read_cached_tokens_, true)) {
     if (const auto tokens = ReadTokens(settings, user_.uid))
       link_.UpdateAuthToken(tokens->accessToken, tokens->refreshToken);
@@ -209,6 +215,7 @@ void KQVManagerImpl::Logout(wqx::SuccessFunction on_success, wqx::FailureFunctio
                                                    kErrorKQVEngineShuttingDown);
   OnBusinessThread([outcome](KQVManagerImpl& self) {
     const bool was_requested = std::exchange(self.login_requested_, false);
+    self.local_login_due_ = false;
     if (was_requested) {
       self.ForgetTokens();
       self.link_.Logout();
@@ -230,7 +237,7 @@ void KQVManagerImpl::Kickout(std::int32_t, const std::string&, wqx::SuccessFunct
 void KQVManagerImpl::ForgetTokens() {
   keeps_tokens_ = false;
   link_.UpdateAuthToken({}, {});
-  if (const auto store = cachedb::LocalStore::GetInstance()) store->Delete(CacheKey(user_.uid));
+  DeleteCachedTokens(user_.uid);
 }
 
 void KQVManagerImpl::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,

@@ -20,6 +20,9 @@ namespace tessmar::kqv {
 /// Host and port of the room service. The port is 443 unless the text names another.
 std::pair<std::string, std::uint16_t> SplitAddress(std::string_view address);
 
+/// For a user who leaves while there is no `KQVManagerImpl` that would do it.
+void DeleteCachedTokens(const std::string& uid);
+
 /// From any thread. What it does for the user's login, and every event, runs on the business thread. It has
 /// to be in a shared_ptr.
 class KQVManagerImpl final : public KQVManagerEx,

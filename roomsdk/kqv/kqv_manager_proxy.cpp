@@ -1,7 +1,8 @@
 #include "roomsdk/kqv/kqv_manager_proxy.h"
 
+#include "nolm/base/outcome.h"
 #include "roomsdk/kqv/kqv_errors.h"
-#include "roomsdk/kqv/kqv_thread_service.h"
+#include "roomsdk/kqv/kqv_manager_impl.h"
 
 namespace tessmar::kqv {
 
@@ -170,14 +171,20 @@ void KQVManagerProxy::Login() {
 }
 
 void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) {
+  const nolm::base::Outcome<wqx::WQXError> outcome(std::move(on_success), std::move(on_failure),
+                                                   kErrorKQVEngineShuttingDown);
   std::unique_lock lock(telling_);
   const bool was_requested = std::exchange(login_requested_, false);
   const auto bound = Bound();
+  if (was_requested && !(bound && bound->requests)) DeleteCachedTokens(uid_);
   if (was_requested && bound)  // a backend answers on a thread of its own
-    return bound->auth->Logout(std::move(on_success), std::move(on_failure));
+    return bound->auth->Logout([outcome] { outcome.Succeed(); },
+                               [outcome](const wqx::WQXError& error) { outcome.Fail(error); });
   lock.unlock();
-  if (was_requested && on_success) on_success();
-  if (!was_requested && on_failure) on_failure(kErrorKQVEngineNotLogin);
+  if (was_requested)
+    callbacks_->Post([outcome] { outcome.Succeed(); });
+  else
+    outcome.Fail(kErrorKQVEngineNotLogin);
 }
 
 void KQVManagerProxy::Kickout(std::int32_t device, const std::string& message,

@@ -12,6 +12,7 @@
 #include "nolm/base/registry.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/kqv_services.h"
+#include "roomsdk/kqv/kqv_thread_service.h"
 
 namespace tessmar::kqv {
 
@@ -42,7 +43,8 @@ class KQVManagerProxy final : public KQVManagerEx,
                               public wqx::WQXSyncService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  explicit KQVManagerProxy(std::string uid) : uid_(std::move(uid)) {}
+  KQVManagerProxy(std::string uid, std::shared_ptr<WorkThread> callbacks)
+      : uid_(std::move(uid)), callbacks_(std::move(callbacks)) {}
 
   // For the engine, on one thread:
   void Bind(const std::shared_ptr<KQVManager>& manager, bool carries_requests,
@@ -124,6 +126,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   std::shared_ptr<const Binding> SetBinding(std::shared_ptr<const Binding> binding);
 
   const std::string uid_;
+  const std::shared_ptr<WorkThread> callbacks_;  // the engine's; it may have ended
   const std::shared_ptr<AuthListeners> listeners_ = std::make_shared<AuthListeners>();
 
   // Held while a backend is told something, so that it hears all of it in order and a listener is removed

@@ -34,6 +34,8 @@ void WorkThread::End() {
     thread_.join();
 }
 
+KQVThreadService::KQVThreadService() { zunaloop::Log(zunaloop::kInfo, "[kqv]thread service impl created"); }
+
 void KQVThreadService::RunTask(int type, std::function<void()> task) {
   if (!task) return;
   {

@@ -36,7 +36,7 @@ class KQVThreadService {
  public:
   enum Type : int { kBusiness = 1, kCallback = 2, kIo = 4, kTimer = 8 };
 
-  KQVThreadService() = default;
+  KQVThreadService();
   ~KQVThreadService() { Stop(); }
 
   /// From any thread. Tasks of one type run in the order in which they came, tasks of two types side by side.

@@ -414,7 +414,7 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
   ASSERT_TRUE(journal_.WaitFor("gone"));
   const auto texts = journal_.Texts();
   ASSERT_EQ(texts.size(), before + 3) << "the lost request, the module, the caller";
-  EXPECT_TRUE(texts[before].starts_with("-3 ")) << texts[before];
+  EXPECT_EQ(texts[before], "-3 100013 Request Abort (Logout) 0");
   EXPECT_EQ(texts[before + 1], "m release ann");
   EXPECT_FALSE(engine->GetKQVManager("ann"));
   Ask(*manager, "/r/A/b");
@@ -446,6 +446,23 @@ TEST_F(Engine, KeepsTokensUntilTheUserLeaves) {
   service_.KickOut("ann", "bye");
   ASSERT_TRUE(journal_.WaitFor("kickout bye"));
   EXPECT_EQ(tokens(), "");
+
+  manager->GetAuthService()->Logout(nullptr, nullptr);
+  manager->GetAuthService()->Login();
+  ASSERT_TRUE(journal_.WaitFor("login", 3));
+  ASSERT_TRUE(Until([&] { return !tokens().empty(); }));
+  KQVEngine::ReleaseKQVEngine();
+  journal_.Clear();
+  service_.Present(room_service::Certificate::kSilence);
+  const auto offline = Create();
+  offline->GetSettingService()->SetAppVersion("no endpoints are known for this one");
+  offline->Start(Tell("start"), nullptr);
+  const auto auth = Manager(*offline, "ann")->GetAuthService();
+  EXPECT_NE(tokens(), "");
+  auth->Login();
+  auth->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  EXPECT_EQ(tokens(), "");
 }
 
 TEST_F(Engine, UsesACachedEndpointListOnlyForWhatItWasMadeFor) {
@@ -463,6 +480,7 @@ TEST_F(Engine, UsesACachedEndpointListOnlyForWhatItWasMadeFor) {
   ASSERT_TRUE(Until([] { return KQVEngine::GetEngineType() == KqvEngineType::kRoom; }));
   const std::string entry = cached();
   EXPECT_NE(entry.find("\"ttl\": \"5\""), entry.npos) << entry;
+  EXPECT_EQ(service_.Received("/cluster/getEndpoint").size(), 3u);
   KQVEngine::ReleaseKQVEngine();
 
   service_.Present(room_service::Certificate::kSilence);
@@ -484,6 +502,9 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   options.check_interval = 20ms;
   options.backends[KqvEngineType::kMessaging] = [this] { return std::make_shared<FakeBackend>(journal_); };
   service_.RefuseRegistrations(401, 1000);
+  zunaloop::SetLogSettings({.handler = [this](int, const std::string& line) {
+    if (line.ends_with(" [KQVEngineProxy] backend fallback to wqx\n")) journal_.Add("fake is next");
+  }});
   const auto engine = Create(options);
   engine->RegisterModule(std::make_shared<TestModule>("m", journal_));
   engine->Start(Tell("start"), nullptr);
@@ -511,9 +532,9 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
     return !text.starts_with("fake") && text != "kickout from the fake";
   });
   const std::string address = nolm::base::GetDeployment().longlink_address;
-  EXPECT_EQ(texts, std::vector<std::string>({"fake: module m", "fake: start app " + address, "fake: listener",
-                                             "kickout from the fake", "fake: topic y", "fake: handler 5",
-                                             "fake: login"}));
+  EXPECT_EQ(texts, std::vector<std::string>({"fake is next", "fake: module m", "fake: start app " + address,
+                                             "fake: listener", "kickout from the fake", "fake: topic y",
+                                             "fake: handler 5", "fake: login"}));
   // Nothing of the old backend comes after its end.
   texts = journal_.Texts();
   const auto start = std::find(texts.begin(), texts.end(), "fake: start app " + address);
@@ -547,8 +568,30 @@ TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   EXPECT_FALSE(engine->GetKQVManager("ann"));
   EXPECT_EQ(KQVEngine::GetKQVEngine(), nullptr);
   EXPECT_EQ(KQVEngine::CreateKQVEngine(KqvEngineType::kMessaging), nullptr);
-  manager->GetAuthService()->Logout(Tell("out"), nullptr);
-  EXPECT_EQ(journal_.Texts().back(), "out");
+  manager->GetAuthService()->Logout(nullptr, TellFailure("out"));
+  EXPECT_EQ(journal_.Texts().back(), "out -100003 [KQVEngine] SHUTTING DOWN");
+}
+
+TEST_F(Engine, LetsGoOfWhatItWasGiven) {
+  struct Listener final : KQVEngineListener {
+    void OnDBError(const std::string&, const WQXError&) override {}
+    std::shared_ptr<KQVEngine> engine;
+  };
+  const auto engine = Create();
+  const auto module = std::make_shared<TestModule>("m", journal_);
+  module->init = [engine](const SuccessFunction&) {};
+  engine->RegisterModule(module);
+  const auto listener = std::make_shared<Listener>();
+  listener->engine = engine;
+  engine->SetListener(listener);
+  engine->GetSettingService()->SetAuthTokenCallback(
+      [engine](const std::string&, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>&, int) {});
+  engine->Start(Tell("start"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("start"));
+  KQVEngine::ReleaseKQVEngine();
+  EXPECT_EQ(module.use_count(), 1);
+  EXPECT_EQ(listener.use_count(), 1);
+  EXPECT_EQ(engine.use_count(), 3) << "here, in the module and in the listener";
 }
 
 TEST_F(Engine, BindsTheEleventhUserWhenAnotherLeaves) {
@@ -653,8 +696,8 @@ TEST_F(Engine, MayRunUntilTheProcessEnds) {
   EXPECT_EXIT(exit_during_login(), testing::ExitedWithCode(0), "");
 }
 
-// Every way in and out at once. Each round ends in another place: outside, or in a callback of the engine, of
-// a login or of a request.
+// Every way in and out at once, also while users change to another backend. Each round ends in another place:
+// in a callback of the engine, of a login or of a request, or outside. Every call has one outcome.
 TEST_F(Engine, EndsAnywhereAtAnyTime) {
   const auto threads = [] {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
@@ -662,44 +705,81 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
   };
   const auto before = threads();
   for (int round = 0; round < 100; ++round) {
+    const int place = round % 5;
+    const bool outside = place > 2;
+    EngineOptions options;
+    if (outside && round % 3 == 0) {
+      options.login_limit = options.check_interval = 1ms;
+      options.backends[KqvEngineType::kMessaging] = [this] {
+        return std::make_shared<FakeBackend>(journal_);
+      };
+    }
     Journal journal;
-    const auto engine = Create();
-    std::atomic<int> outcomes = 0;
-    const auto end_in = [&](int place) {
-      ++outcomes;
-      if (round % 5 == place) {
-        KQVEngine::ReleaseKQVEngine();
-        journal.Add("end");
-      }
+    const auto engine = Create(options);
+    std::atomic<int> open = 0;
+    const auto call = [&open] {
+      ++open;
+      return [&open, ended = std::make_shared<std::atomic<bool>>(false)](auto&&...) {
+        EXPECT_FALSE(ended->exchange(true)) << "a second outcome";
+        --open;
+      };
     };
-    engine->Start([&] { end_in(0); }, [&](const WQXError&) { ++outcomes; });
+    const auto end_in = [&](int here) {
+      if (here != place) return;
+      KQVEngine::ReleaseKQVEngine();
+      journal.Add("end");
+    };
+    const auto use = [&](const std::shared_ptr<KQVManager>& manager) {
+      const auto auth = manager->GetAuthService();
+      const auto listener = std::make_shared<AuthJournal>(journal_);
+      listener->in_every_event = [&, ex = std::dynamic_pointer_cast<KQVManagerEx>(manager)] {
+        const auto tell = [&end_in, request = call()](const std::string&) {
+          request();
+          end_in(2);
+        };
+        ex->AsyncRequest(std::make_shared<KQVRequest>("/r/A/b"), std::make_shared<Call>(tell));
+      };
+      auth->AddListener(listener);
+      auth->Login();
+      if (!outside || round % 4 != 0) return;
+      const auto logout = call();
+      auth->Logout(logout, logout);
+    };
+
+    const auto start = call();
+    engine->Start(
+        [&end_in, start] {
+          start();
+          end_in(0);
+        },
+        start);
     std::vector<std::thread> users;
     for (const std::string uid : {"ann", "bob", "cid"}) {
       users.emplace_back([&, uid] {
+        const auto create = call();
         engine->CreateKQVManager(
             uid,
-            [&](const std::shared_ptr<KQVManager>& manager) {
-              const auto ex = std::dynamic_pointer_cast<KQVManagerEx>(manager);
-              const auto listener = std::make_shared<AuthJournal>(journal_);
-              manager->GetAuthService()->AddListener(listener);
-              manager->GetAuthService()->Login();
-              ex->AsyncRequest(std::make_shared<KQVRequest>("/r/A/b"),
-                               std::make_shared<Call>([&](const std::string&) { end_in(2); }));
+            [&, create](const std::shared_ptr<KQVManager>& manager) {
+              create();
+              use(manager);
               end_in(1);
             },
-            [&](const WQXError&) { ++outcomes; });
-        if (round % 2) engine->ReleaseKQVManager(uid, nullptr, nullptr);
+            create);
+        if (!outside || round % 2 == 0) return;
+        std::this_thread::sleep_for(std::chrono::milliseconds(round / 3));
+        const auto release = call();
+        engine->ReleaseKQVManager(uid, release, release);
       });
     }
     for (auto& user : users) user.join();
-    if (round % 5 > 2) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(round / 4));
+    if (outside) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(round / 2));
       KQVEngine::ReleaseKQVEngine();
     } else {
       ASSERT_TRUE(journal.WaitFor("end"));
     }
     ASSERT_TRUE(Until([&] { return threads() == before; })) << threads() << " threads in round " << round;
-    EXPECT_GE(outcomes, 4);
+    EXPECT_EQ(open, 0) << "calls without an outcome in round " << round;
   }
 }
 
