@@ -329,15 +329,22 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // Runs beside everything else, so that a start needs no network when the last answer is still good.
   awaitable<void> Discover() {
-    co_await discover_.Wait();
-    EndpointKeyInfo info = key_info_;
-    const std::string reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
-    EndpointList list;
-    std::string entry;
-    if (ParseEndpointFromJson(reply, &list) && EndpointJsonSetKeyInfo(reply, key_info_, &entry))
-      cachedb::LocalStore::GetInstance()->Set(cachedb::defined_key::kDBKeyCacheEndpointList, entry);
-    if (!endpoints_) endpoints_ = list;
-    work_.Notify();
+    for (;;) {
+      co_await discover_.Wait();
+      EndpointKeyInfo info = key_info_;
+      const std::string reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
+      EndpointList list;
+      std::string entry;
+      if (ParseEndpointFromJson(reply, &list) && EndpointJsonSetKeyInfo(reply, key_info_, &entry))
+        cachedb::LocalStore::GetInstance()->Set(cachedb::defined_key::kDBKeyCacheEndpointList, entry);
+      if (!endpoints_)
+        endpoints_ = list;
+      else if (!list.meta.empty() && list.meta != endpoints_->meta)
+        newer_endpoints_ = list;
+      work_.Notify();
+      const Event pause;
+      co_await pause.Wait(options_.login_limit);
+    }
   }
 
   // ---- Users ----
@@ -441,9 +448,16 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       co_await UseBackend(KqvEngineType::kMessaging);
     } else if (!backend_ && type_ == KqvEngineType::kRoom) {
       co_await UseBackend(KqvEngineType::kRoom);
+    } else if (type_ == KqvEngineType::kRoom && newer_endpoints_ &&
+               filter_->DisableListenerIfNotAuthed(options_.login_limit)) {
+      Log(zunaloop::kInfo, "[KQVEngineProxy] nobody could log in, trying newer endpoints");
+      endpoints_ = std::exchange(newer_endpoints_, std::nullopt);
+      co_await UseBackend(KqvEngineType::kRoom);
     }
     if (!backend_) co_return type_ == KqvEngineType::kRoom;  // without the long link there is nothing left
-    bool soon = type_ == KqvEngineType::kRoom && Has(KqvEngineType::kMessaging) && filter_->Undecided();
+    bool soon = type_ == KqvEngineType::kRoom && !users_.empty() && filter_->Undecided();
+    // Nothing to fall back to: the cached addresses may be old, or the device was offline at the start.
+    if (soon && !may_fall_back && filter_->Overdue(options_.login_limit)) discover_.Notify();
     for (auto& [uid, user] : users_) {
       if (user.backend == backend_ || user.refused) continue;
       const bool settled = co_await Bind(user);
@@ -519,6 +533,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   Task task_;                          // the one that runs
   EndpointKeyInfo key_info_;
   std::optional<EndpointList> endpoints_;  // once they are known, or known to be none
+  std::optional<EndpointList> newer_endpoints_;
   std::shared_ptr<AuthListenerFilter> filter_;
   asio::io_context io_{1};
 };

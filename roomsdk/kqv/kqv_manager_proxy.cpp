@@ -28,6 +28,11 @@ bool AuthListenerFilter::Undecided() {
   return !authed_;
 }
 
+bool AuthListenerFilter::Overdue(Clock::duration limit) {
+  std::lock_guard lock(mutex_);
+  return !authed_ && first_login_ && Clock::now() - *first_login_ >= limit;
+}
+
 bool AuthListenerFilter::DisableListenerIfNotAuthed(Clock::duration limit) {
   std::lock_guard lock(mutex_);
   if (!authed_ && first_login_ && Clock::now() - *first_login_ >= limit) disabled_ = true;

@@ -27,7 +27,9 @@ class AuthListenerFilter {
   bool Admit(bool authed = false);
   /// Whether the first authentication is still to come.
   bool Undecided();
-  /// Closes it and answers true when the first login is that long ago and no user has been authenticated yet.
+  /// Whether the first login is that long ago and no user has been authenticated yet.
+  bool Overdue(Clock::duration limit);
+  /// Closes it and answers true when it is overdue.
   bool DisableListenerIfNotAuthed(Clock::duration limit);
 
  private:

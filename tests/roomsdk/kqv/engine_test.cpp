@@ -496,6 +496,24 @@ TEST_F(Engine, UsesACachedEndpointListOnlyForWhatItWasMadeFor) {
   EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kNone);
 }
 
+TEST_F(Engine, LeavesACachedEndpointThatLeadsNowhere) {
+  EngineOptions options;
+  options.login_limit = 300ms;
+  options.check_interval = 20ms;
+  const auto answer = [](const std::string& endpoint) {
+    return room_service::Answer{R"({"success":true,"result":[{"type":"meta","endpoint":")" + endpoint +
+                                R"("}],"ttl":5})"};
+  };
+  service_.SetDiscoveryAnswer(answer("127.0.0.1:1"));
+  const auto engine = Started(options);
+  const auto manager = Manager(*engine, "ann");
+  manager->GetAuthService()->AddListener(std::make_shared<AuthJournal>(journal_));
+  manager->GetAuthService()->Login();
+  ASSERT_TRUE(journal_.WaitFor("status 1"));  // connecting
+  service_.SetDiscoveryAnswer(answer(nolm::base::Concat(service_.host(), ":", service_.port())));
+  EXPECT_TRUE(journal_.WaitFor("login"));
+}
+
 TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   EngineOptions options;
   options.login_limit = 300ms;
