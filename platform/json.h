@@ -17,4 +17,4 @@ std::optional<Value> ParseJson(std::string_view text);
 /// deeper than 100 levels, becomes null; bytes of a text that aren't UTF-8 become U+FFFD.
 std::string ToJson(const Value& value);
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

@@ -52,4 +52,4 @@ class Reachability {
   SerialQueue queue_;
 };
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

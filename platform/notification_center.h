@@ -18,4 +18,4 @@ struct NotificationCenter {
   static void Post(const std::string& name, const Dict& info = {});
 };
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

@@ -92,4 +92,4 @@ void RegisterClass(const std::string& name, std::shared_ptr<Object> object);
 /// libraries, is looked for in that library, next to this one. Null when there is none.
 std::shared_ptr<Object> FindClass(const std::string& name);
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

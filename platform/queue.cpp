@@ -23,8 +23,7 @@ SerialQueue::~SerialQueue() {
 }
 
 std::uint64_t SerialQueue::Post(Task task, std::chrono::milliseconds delay) {
-  const auto loop = loop_;  // the task may destroy the queue before this call has returned
-  return loop->Post(std::move(task), delay);
+  return loop_->Post(std::move(task), delay);
 }
 
 bool SerialQueue::Cancel(std::uint64_t id) { return loop_->Cancel(id); }

@@ -35,4 +35,4 @@ class SerialQueue {
 /// The process's main queue, which lives to its end.
 SerialQueue& MainQueue();
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

@@ -28,4 +28,4 @@ void SetSystemInfoSource(std::function<SystemInfo()> source);
 /// One line to the system's log.
 void SystemLog(std::string_view line);
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

@@ -111,4 +111,4 @@ class Value {
       value_;
 };
 
-}  // namespace gnu::visibility("default")]]platform
+}  // namespace platform

@@ -8,6 +8,7 @@
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/logger.h"
+#include "nolm/ryx/ryx_manager.h"
 
 namespace {
 
@@ -55,7 +56,7 @@ void DeliverFromLongLink(int level, std::int64_t, const char* text, std::size_t 
 }
 
 std::shared_ptr<const LoggerFactory> MakeFactory(const std::string& level) {
-  nolm::base::Properties properties;
+  nolm::base::Properties& properties = *GetRyxManager()->GetSingletonProperties();
   for (const char* name : {"nolm.ryx", "default", "root"})
     properties.Set(std::string("log4nolm.logger.") + name, level + ", CustomAppender");
   properties.Set("log4nolm.appender.CustomAppender", "CustomAppender");

@@ -134,7 +134,8 @@ class JsonDecoder final : public Decoder {
     *value = 0;
     if (Empty()) return true;
     const std::string_view text = Trimmed();
-    const auto [end, error] = std::from_chars(text.begin() + text.starts_with('+'), text.end(), *value);
+    const bool plus = text.starts_with('+') && !text.starts_with("+-");
+    const auto [end, error] = std::from_chars(text.begin() + plus, text.end(), *value);
     return error == std::errc() && end == text.end();
   }
 

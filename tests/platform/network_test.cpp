@@ -1,3 +1,4 @@
+// What the device tells, and who hears of changes.
 #include "platform/network.h"
 
 #include <gtest/gtest.h>
@@ -43,7 +44,8 @@ TEST(ReachabilityTest, ReportsEachChangeOnce) {
 }
 
 TEST(ReachabilityTest, MayEndInItsOwnReport) {
-  static std::atomic kind = NetworkKind::kWifi;
+  static std::atomic<NetworkKind> kind;  // a last look may come after the end
+  kind = NetworkKind::kWifi;
   SetNetworkSource([] { return Network{.kind = kind}; });
   auto gone = std::make_shared<std::promise<void>>();
   auto waits = gone->get_future();

@@ -1,3 +1,4 @@
+// Operations, classes and notifications by name.
 #include "platform/object.h"
 
 #include <gtest/gtest.h>
@@ -62,15 +63,16 @@ TEST(ObjectTest, FindsClassesByName) {
 TEST(NotificationCenterTest, ReachesTheObserversOfTheName) {
   std::string heard;
   std::uint64_t second = 0;
-  NotificationCenter::AddObserver("log", [&](const Dict& info) {
+  const auto first = NotificationCenter::AddObserver("log", [&](const Dict& info) {
     heard += info["log"].ToText();
     NotificationCenter::RemoveObserver(second);
   });
   second = NotificationCenter::AddObserver("log", [&](const Dict&) { heard += "+"; });
-  NotificationCenter::AddObserver("other", [&](const Dict&) { heard += "?"; });
+  const auto other = NotificationCenter::AddObserver("other", [&](const Dict&) { heard += "?"; });
   NotificationCenter::Post("log", {{"log", "a"}});
   NotificationCenter::Post("log", {{"log", "b"}});
   EXPECT_EQ(heard, "a+b");
+  for (const auto id : {first, other}) NotificationCenter::RemoveObserver(id);
 }
 
 }  // namespace

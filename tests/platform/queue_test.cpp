@@ -1,3 +1,4 @@
+// Queues with a thread of their own.
 #include "platform/queue.h"
 
 #include <gtest/gtest.h>

@@ -1,3 +1,4 @@
+// Dynamic values and their JSON form.
 #include "platform/value.h"
 
 #include <gtest/gtest.h>

@@ -9,6 +9,7 @@
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/logger.h"
+#include "nolm/ryx/ryx_manager.h"
 
 namespace tessmar::wqx {
 namespace {
@@ -49,6 +50,7 @@ TEST(WqxLog, BothLibrariesReachTheHandlerFromTheLevelOn) {
     ::SetLogHandler(level, Keep);
     EXPECT_EQ(Heard(), heard) << level;
   }
+  EXPECT_EQ(GetRyxManager()->GetSingletonProperties()->Get("log4nolm.logger.root"), "INFO, CustomAppender");
   EXPECT_NE(lines[0].find(")] [zuna]room\n"), std::string::npos) << lines[0];
   EXPECT_NE(lines.back().find(" FATAL | link [wqx_log_test.cpp:"), std::string::npos) << lines.back();
 

@@ -70,7 +70,8 @@ TEST(CallbackSlot, NoEarlierCallbackRunsAfterAChange) {
     });
   for (int i = 0; i < 300; ++i) {
     auto alive = std::make_unique<std::atomic<int>>(0);
-    slot.Set([&calls = *alive] { ++calls; });
+    const std::shared_ptr<void> held(nullptr, [&calls = *alive](void*) { ++calls; });
+    slot.Set([&calls = *alive, held] { ++calls; });
     while (i % 10 == 0 && *alive == 0) std::this_thread::yield();
     slot.Clear();  // the sanitizers tell when a call still uses what dies here
   }

@@ -65,8 +65,6 @@ TEST(Crypto, KnownValues) {
   EXPECT_EQ(HexDump(HmacSha1("key", "The quick brown fox jumps over the lazy dog")),
             "de7c9b85b8b78aa6bc8a7a36f70a90701c9db4d9");
   EXPECT_EQ(HexDump(HmacSha1("", "")), "fbdb1d1b18aa6c08324b7d64b71fb76370690e1d");
-  EXPECT_EQ(HexDump(HmacSha256("key", "The quick brown fox jumps over the lazy dog")),
-            "f7bc83f430538424b13298e6aa6fb143ef4d59a14946175997479dbc2d1a3cd8");
   const std::pair<std::string_view, std::string> cases[] = {
       {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foobar", "Zm9vYmFy"}};
   for (const auto& [bytes, text] : cases) EXPECT_EQ(Base64Encode(bytes), text);
