@@ -14,7 +14,7 @@ namespace nolm::ryx {
 namespace {
 
 bool HoldsLineEnd(std::string_view text) {
-  return text.find_first_of(std::string_view("\r\n\0", 3)) != std::string_view::npos;
+  return std::ranges::any_of(text, [](char c) { return c == '\r' || c == '\n' || c == '\0'; });
 }
 
 }  // namespace
@@ -28,7 +28,7 @@ std::string Mid::Dumps() const { return base::Concat(id, " ", seq); }
 
 bool Mid::Loads(std::string_view text) {
   const auto blank = text.find(' ');
-  if (blank == std::string_view::npos || blank == 0) return false;
+  if (blank == std::string_view::npos || blank == 0 || HoldsLineEnd(text)) return false;
   // The number may have blanks and a sign before it, and nothing after it.
   auto digits = text.substr(blank + 1);
   digits.remove_prefix(std::min(digits.find_first_not_of(" \t\n\v\f\r"), digits.size()));

@@ -54,7 +54,7 @@ bool Parser::ReadStartLine(std::string_view line) {
   }
   std::int32_t code;
   if (line.size() != 3 || !base::ParseInt(line, &code) || code < 100)
-    return Refuse("unknown start line: ", line);
+    return Refuse("unknown start line", line);
   message_ = std::make_shared<Response>(code);
   return true;
 }
@@ -62,17 +62,17 @@ bool Parser::ReadStartLine(std::string_view line) {
 bool Parser::ReadHeader(std::string_view line) {
   const auto colon = line.find(':');
   const auto name = line.substr(0, colon);
-  if (!Message::IsHeaderName(name)) return Refuse("invalid header name: ", name);
-  if (colon == line.npos) return Refuse("header without value: ", name);
+  if (!Message::IsHeaderName(name)) return Refuse("invalid header name", name);
+  if (colon == line.npos) return Refuse("header without value", name);
   const auto value = base::Trim(line.substr(colon + 1));
 
   if (name == Header::LEN) {
     const auto length = base::ToInt<std::int64_t>(value);
     if (length < 0 || length > static_cast<std::int64_t>(kMaxBodySize))
-      return Refuse("invalid length: ", value);
+      return Refuse("invalid length", value);
     message_->length = static_cast<std::int32_t>(length);
   } else if (name == Header::MID) {
-    if (!message_->mid.Loads(value)) return Refuse("invalid mid: ", value);
+    if (!message_->mid.Loads(value)) return Refuse("invalid mid", value);
   } else if (name == Header::ZIP) {
     message_->zip = value == Header::V_TRUE;
   } else {
@@ -87,15 +87,15 @@ bool Parser::ReadBody(std::string_view bytes) {
     return true;
   }
   auto inflated = base::Decompress(bytes, kMaxBodySize);
-  if (!inflated)
-    return Refuse("invalid length or damage of a zipped body, len=", std::to_string(bytes.size()));
+  if (!inflated) return Refuse("invalid length or damage of a zipped body", bytes);
   message_->body = std::move(*inflated);
   message_->zip = false;
   return true;
 }
 
 bool Parser::Refuse(std::string_view what, std::string_view bytes) const {
-  logger_.Error("RYX parse failed, ", what, base::Printable(bytes.substr(0, 100)));
+  // Not the bytes: on a stream that is out of step they may be a piece of a body.
+  logger_.Error("RYX parse failed, ", what, ", size=", bytes.size());
   return false;
 }
 

@@ -11,9 +11,6 @@ std::int64_t MillisBetween(std::int64_t begin, std::int64_t end) {
 
 }  // namespace
 
-RequestContext::RequestContext()
-    : biz_error_result(ErrorResultHelper::BuildLocalError(ErrorCode::kNoError)) {}
-
 std::int64_t RequestContext::PendingCostTime() const {
   return MillisBetween(pending_begin_time, trying_begin_time);
 }
@@ -44,11 +41,14 @@ base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& respon
 
 void AnswerHandler::OnSuccess(const std::shared_ptr<Request>& request,
                               const std::shared_ptr<Response>& response) {
-  if (!on_answer_ || idl::ReadMsgpack(response->body, on_answer_, nullptr, &skipped_fields)) {
-    logger.Debug("[idl] success, uri=", request->uri, ", mid=", request->mid.Dumps(),
-                 ", siteId=", request->site_id, ", code=", response->code);
-    return;
-  }
+  // The caller's function may send request and handler again: what is logged after it is read before.
+  const base::Logger log = logger;
+  std::string success;
+  if (log.Admits(base::LogLevel::DEBUG))
+    success = base::Concat("[idl] success, uri=", request->uri, ", mid=", request->mid.Dumps(),
+                           ", siteId=", request->site_id, ", code=", response->code);
+  if (!on_answer_ || idl::ReadMsgpack(response->body, on_answer_, nullptr, &skipped_fields))
+    return log.Debug(success);
   unpack_status = -1;
   logger.Error("[idl] unpackb response.body failed, uri=", request->uri,
                ", body.size=", response->body.size());
@@ -59,15 +59,15 @@ void AnswerHandler::OnSuccess(const std::shared_ptr<Request>& request,
 void AnswerHandler::OnFailure(const std::shared_ptr<Request>& request,
                               const std::shared_ptr<Response>& response) {
   biz_error_result = RebuildIdlFailureError(response);
-  if (on_failure_) on_failure_(biz_error_result);
   logger.Info("[idl] service_exception, uri=", request->uri, ", mid=", request->mid.Dumps(),
               ", siteId=", request->site_id, ", error=", base::Printable(biz_error_result.ToString()));
+  if (on_failure_) on_failure_(biz_error_result);
 }
 
 void RequestHandler<void>::OnSuccess(const std::shared_ptr<Request>& request,
                                      const std::shared_ptr<Response>& response) {
-  if (on_success_) on_success_();
   AnswerHandler::OnSuccess(request, response);
+  if (on_success_) on_success_();
 }
 
 }  // namespace nolm::ryx

@@ -15,10 +15,9 @@
 namespace nolm::ryx {
 
 /// Exactly one of `OnSuccess` and `OnFailure` is called, once, on the user agent's callback loop. A context
-/// belongs to one request at a time.
+/// belongs to one request at a time; that call may send it again.
 class RequestContext {
  public:
-  RequestContext();
   virtual ~RequestContext() = default;
   virtual void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) {}
   virtual void OnPartialSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) {}

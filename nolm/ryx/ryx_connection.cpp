@@ -104,21 +104,26 @@ void RyxConnection::Connect() {
   const auto self = shared_from_this();
   connect_begin_time_ = DateTime::CurrentSteadyClockMillis();
   connect_end_time_ = auth_begin_time_ = 0;
-  const auto transport = MakeTransport();
-  if (!transport) return OnConnectFailed(ErrorResultHelper::BuildLocalError(ErrorCode::kNoConnect));
-  transport_ = transport;
-  cid_ = transport->connection_id();
-  parser_ = std::make_shared<Parser>();
+  if (!transport_) {
+    transport_ = MakeTransport();
+    if (!transport_) return OnConnectFailed(ErrorResultHelper::BuildLocalError(ErrorCode::kNoConnect));
+    transport_->set_delegate(this);
+    cid_ = transport_->connection_id();
+    parser_ = std::make_shared<Parser>();
+  }
   connect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.connect, [this] {
     connect_timer_id_ = EventLoop::kInvalidTimerId;
     const char* network = NetworkService::GetInstance().IsNetworkAvailable() ? "available" : "unavailable";
     OnConnectFailed(ErrorResultHelper::BuildLocalError(
-        "-3", "", base::Concat("local timer timeout, network status=", network)));
+        "-3", "",
+        base::Concat(
+            "local timer timeout, network type=", GetConnPlugDescript(Setting::Get()->master_connection_type),
+            ", network status=", network)));
   });
+  const auto transport = transport_;
   SetStatus(Connecting);
   if (transport_ != transport) return;
-  logger_.Info(log_, ", start connect, net_cid=", transport->connection_id());
-  transport->set_delegate(this);
+  logger_.Info(log_, ", start connect, net_cid=", cid_);
   transport->Connect();
 }
 
@@ -142,8 +147,7 @@ void RyxConnection::DropTransport() {
 
 void RyxConnection::OnConnectFailed(const ErrorResult& error) {
   const auto self = shared_from_this();
-  logger_.Error(log_, " OnConnectFailed, err_result=", error.ToString());
-  DropTransport();
+  logger_.Error(log_, " OnConnectFailed, err_result=", error.ToString(), ", net_cid=", cid_);
   connect_end_time_ = DateTime::CurrentSteadyClockMillis();
   CommitConnectStat("connect", error);
   check_auth_monitor_.TriggerCheckAuthCallback(false,
@@ -153,7 +157,7 @@ void RyxConnection::OnConnectFailed(const ErrorResult& error) {
 }
 
 void RyxConnection::Disconnect() {
-  if (status_ == Unconnected) return;
+  if (status_ == Unconnected) return DropTransport();
   const auto self = shared_from_this();
   if (status_ >= Connected && context_->trace_service)
     context_->CommitStat("ryx_status", {{"cid", cid_}, {"session_id", session_id_}},
@@ -184,7 +188,7 @@ bool RyxConnection::IsCurrent(const std::string& transport_id, const char* event
 
 void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
   if (!IsCurrent(id, "connected")) return;
-  if (status_ != Connecting) return logger_.Error(log_, ", on_connected repeatly will ignored");
+  if (status_ >= Connected) return logger_.Error(log_, ", on_connected repeatly will ignored");
   const auto self = shared_from_this();
   context_->session_loop->RemoveTimer(std::exchange(connect_timer_id_, EventLoop::kInvalidTimerId));
   connect_end_time_ = last_recv_time_ = last_data_time_ = DateTime::CurrentSteadyClockMillis();
@@ -202,21 +206,22 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
 }
 
 void RyxConnection::ConnectFailedOnAbstractConnection(const std::string& id, const ErrorResult& error) {
-  if (IsCurrent(id, "connect failed")) OnConnectFailed(error);
+  if (!IsCurrent(id, "connect failed")) return;
+  DropTransport();
+  if (status_ != Unconnected) OnConnectFailed(error);
 }
 
 void RyxConnection::DisconnectOnAbstractConnection(const std::string& id) {
   if (!IsCurrent(id, "disconnect")) return;
-  if (status_ == Connecting)
-    OnConnectFailed(ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
-  else
-    Disconnect();
+  if (status_ >= Connected) return Disconnect();
+  ConnectFailedOnAbstractConnection(id, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
 }
 
 void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view bytes,
                                         const std::shared_ptr<TransferContext>& context) {
   if (!IsCurrent(id, "recv")) return;
   const auto self = shared_from_this();
+  logger_.Debug(log_, ", recv buffer.size=", bytes.size());
   const auto parser = parser_;
   parser->AddBuffer(bytes);
   last_recv_time_ = DateTime::CurrentSteadyClockMillis();
@@ -288,6 +293,7 @@ void RyxConnection::Flush(const std::string& route) {
   const std::string bytes = std::exchange(unsent_, {});
   const auto transport = transport_;
   if (bytes.empty() || !transport) return;
+  logger_.Debug(log_, ", flush txbuf, buffer.size=", bytes.size());
   const auto sent = transport->Send(bytes, std::make_shared<TransferContext>(TransferContext{route}));
   if (sent != static_cast<std::int64_t>(bytes.size()))
     logger_.Error(log_, ", physical conn=", transport->connection_id(),
@@ -306,7 +312,7 @@ void RyxConnection::AddCacheHeader(Message* message) const {
   add(context_->cache_headers);
   if (const auto did = context_->own_did(); !did.empty()) message->SetHeader(Header::DID, did);
   message->SetHeader(Header::CACHE_HEADER, names);
-  logger_.Debug(log_, ", set cache header on request, uri=", message->StartLine(), ", cachelist=", names);
+  logger_.Info(log_, ", set cache header on request, uri=", message->StartLine(), ", cachelist=", names);
 }
 
 void RyxConnection::SendOwnRequest(const std::shared_ptr<Request>& request, std::int64_t timeout,
@@ -341,11 +347,12 @@ void RyxConnection::Subscribe(AuthCallback callback, bool force,
     logger_.Error(log_, ", [subscribe] auto subscribe with empty token");
     ReportRegistration(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNoAuthToken));
     if (delegate_) delegate_->NoTokenError();
-    return;
+  } else if (status_ == Connected) {
+    return SendRegistration(token, extras);
+  } else {
+    check_auth_monitor_.StartSubscribeTimerIfNeed(Setting::Get()->times.registration);
   }
-  if (status_ == Connected) return SendRegistration(token, extras);
-  check_auth_monitor_.StartSubscribeTimerIfNeed(Setting::Get()->times.registration);
-  ReconnectIfNeed();  // the registration follows when it is connected
+  ReconnectIfNeed();  // the registration follows when it is connected, and some requests need none
 }
 
 void RyxConnection::SendRegistration(const std::string& token,
@@ -405,7 +412,10 @@ void RyxConnection::OnRegistrationAnswer(const std::shared_ptr<Response>& respon
   logger_.Warn(log_, ", [subscribe] auto subscribe failed, err.info=", base::Printable(error.ToString()));
   if (status_ == Authing && response->code != 418) SetStatus(Connected);
   ReportRegistration(false, error);
-  if (response->code != 401) return Disconnect();
+  if (response->code != 401) {
+    if (status_ >= Connected) Disconnect();  // else it was lost, and the owner may have begun anew
+    return;
+  }
   // The connection waits for a new token.
   const auto owner = context_->delegate().lock();
   const auto agent = context_->agent.lock();
@@ -459,7 +469,7 @@ void RyxConnection::SendHeartBeatRequest() {
                      RunTimeCenter::GetInstance().set_service_time(
                          base::ToInt<std::int64_t>(response->GetHeaderValueByName("server-timestamp")),
                          response->cost_time);
-                   } else if (self->CheckIfZombieTimeout()) {
+                   } else if (self->status_ >= Connected && self->CheckIfZombieTimeout()) {
                      self->logger_.Info(self->log_, ", ping failed, long time no data receive, will close");
                      self->Disconnect();
                    }

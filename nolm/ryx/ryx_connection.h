@@ -37,8 +37,9 @@ class RyxConnectionDelegate {
 /// has passed without data, so that the peer should be asked.
 std::int64_t CalculateIntervalOfHeartbeat(std::int64_t interval, std::int64_t last_data, bool* due);
 
-/// Lives in the session's pool and on the session loop. Every attempt has a transport of its own, which goes
-/// as soon as the attempt has failed or the connection is lost.
+/// Lives in the session's pool and on the session loop. A transport goes as soon as it has failed or is lost.
+/// When it only takes too long, that counts as a failed attempt, but the next one waits for the same
+/// transport.
 class RyxConnection final : public AbstractConnectionDelegate,
                             public std::enable_shared_from_this<RyxConnection> {
  public:
@@ -109,7 +110,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
 
   RyxConnectionStatus status_ = RyxConnectionStatus::Unconnected;
   std::shared_ptr<AbstractConnection> transport_;
-  std::string cid_;  // of the last transport, for the statistics
+  std::string cid_;  // of the last transport, for logs and statistics
   std::shared_ptr<Parser> parser_;
   std::string unsent_;  // frames that go out together
   std::string session_id_;

@@ -88,16 +88,17 @@ void Session::StartMasterConnectTimer() {
 
 void Session::SendRequest(const std::shared_ptr<Request>& request,
                           const std::shared_ptr<RequestContext>& context) {
-  transaction_manager_.SendRequest(request, context, false);
-  FlushTransactions(context->site_id);
+  const bool main = context->site_id == SiteType::MainSite, need_auth = context->need_auth;
+  transaction_manager_.SendRequest(request, context);
+  if (!main) return;
+  CheckAutoConnect();
   const ConnectionPtr master = connection_manager_.master_connection();
-  if (context->need_auth && context->site_id == SiteType::MainSite && master->status() == Connected)
-    master->Subscribe(nullptr, false, nullptr);
+  if (need_auth && master->status() == Connected) master->Subscribe(nullptr, false, nullptr);
 }
 
 void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
                                          const std::shared_ptr<RequestContext>& context) {
-  transaction_manager_.SendRequest(request, context, true);
+  transaction_manager_.SendRequest(request, context);
 }
 
 void Session::FlushTransactions(SiteType site) {

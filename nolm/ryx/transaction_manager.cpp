@@ -30,6 +30,8 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
                    const std::shared_ptr<Response>& response) {
   const std::string mid = request->mid.id;
   const std::size_t size = request->body.size();
+  context->unpack_status = 0;  // it may have carried another request before
+  context->biz_error_result = ErrorResultHelper::BuildLocalError(ErrorCode::kNoError);
   const std::int64_t begin = DateTime::Now();
   if (response->code >= 200 && response->code < 300)
     context->OnSuccess(request, response);
@@ -40,7 +42,7 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
   if (request->uri != "/!" && agent.logger.Admits(base::LogLevel::INFO))
     agent.logger.Info("[rpc] callback, uri=", request->uri, ", mid=", mid, ", code=", response->code,
                       ", req.size=", size, ", rsq.size=", response->body.size(),
-                      ", tag=", response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX),
+                      ", tag=", base::Printable(response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX)),
                       ", callback_time=", callback_time,
                       ", unpack_status=", context->unpack_status == 0 ? "success" : "fail",
                       ", biz_err=", base::Printable(context->biz_error_result.ToString()));
@@ -60,27 +62,28 @@ void Deliver(const std::shared_ptr<UserContext>& agent, const std::shared_ptr<Re
   agent->Callback([agent, request, context, response] { ReportOutcome(*agent, request, context, response); });
 }
 
-// `point` says whether the exchange was known. `request` is missing for an answer to nothing.
-void CommitTransactionStat(const UserContext& agent, const char* point, Role role, const Request* request,
-                           const Response& response) {
-  if (!agent.trace_service) return;
-  service::TraceInterface::Dimensions dimensions{
-      {"is_fore", RunTimeCenter::GetInstance().is_foreground() ? "1" : "0"},
-      {"rpc", role == Role::kClient ? "rpc" : "push"},
-      {"mid", response.mid.id},
-      {"code", std::to_string(response.code)},
-      {"error_msg", response.local_error.status == 200 ? "" : response.local_error.ToShortString()}};
-  std::map<std::string, double> measures{{"rsq_size", response.body.size()}, {"status", response.code}};
-  if (request && request->context) {
-    const RequestContext& context = *request->context;
-    dimensions["uri"] = request->uri;
-    dimensions["retry_type"] = "final";
-    measures.insert({{"req_size", request->body.size()},
-                     {"rt_pend", context.PendingCostTime()},
-                     {"rt_try", context.TryingCostTime()},
-                     {"rt_total", context.TotalCostTime()}});
-  }
-  agent.CommitStat(point, std::move(dimensions), measures);
+struct Record {
+  service::TraceInterface::Dimensions dimensions;
+  std::map<std::string, double> measures;
+};
+
+// `request` is missing for an answer to nothing.
+Record MakeRecord(Role role, const Request* request, const Response& response) {
+  Record record{
+      {{"is_fore", RunTimeCenter::GetInstance().is_foreground() ? "1" : "0"},
+       {"rpc", role == Role::kClient ? "rpc" : "push"},
+       {"error_msg", response.local_error.status == 200 ? "" : response.local_error.ToShortString()}},
+      {{"rsq_size", response.body.size()}}};
+  if (!request) return record;
+  record.dimensions.insert(
+      {{"uri", request->uri}, {"code", std::to_string(response.code)}, {"retry_type", "final"}});
+  record.measures["req_size"] = static_cast<double>(request->body.size());
+  if (const auto& context = request->context)
+    record.measures.insert({{"rt_pend", context->PendingCostTime()},
+                            {"rt_try", context->TryingCostTime()},
+                            {"rt_proc", 0},
+                            {"rt_total", context->TotalCostTime()}});
+  return record;
 }
 
 }  // namespace
@@ -101,17 +104,18 @@ bool TransactionManager::AddRoutineFilter(std::shared_ptr<MessageFilter> filter)
 }
 
 template <class Operation, class... Args>
-void TransactionManager::Filter(const char* name, Operation operation, const Args&... args) {
+void TransactionManager::Filter(const char* kind, const char* name, Operation operation,
+                                const Args&... args) {
   for (const auto& filter : filters_) {
     const std::int64_t begin = DateTime::CurrentSteadyClockMillis();
     ((*filter).*operation)(args...);
     if (const auto time = DateTime::CurrentSteadyClockMillis() - begin; time > kSlowFilter)
-      logger_.Warn("[filter_chain] [filter= ", filter->name(), "], ", name, " time=", time);
+      logger_.Warn("[filter_chain] [", kind, "= ", filter->name(), "], ", name, " time=", time);
   }
 }
 
 void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
-                                     const std::shared_ptr<RequestContext>& context, bool send_now) {
+                                     const std::shared_ptr<RequestContext>& context) {
   const auto refuse = [&](ErrorCode code) {
     Deliver(context_, request, context,
             BuildLocalResponse(request->mid, -1, ErrorResultHelper::BuildLocalError(code)));
@@ -131,7 +135,7 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
   if (context->reset_zip) request->zip = false;
   if (request->connection_id == 0) request->connection_id = context->expect_connect_id;
   for (const auto& [name, value] : context->headers) request->SetHeader(name, value);
-  Filter("ProcessRequest", &MessageFilter::ProcessRequest, request, context);
+  Filter("routine_filter", "ProcessRequest", &MessageFilter::ProcessRequest, request, context);
 
   context->logger = logger_;
   context->pending_begin_time = DateTime::Now();
@@ -142,7 +146,7 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
     logger_.Info("Role=UAC, enqueue uri=", request->uri, ", transaction_id=", transaction->id,
                  ", site_id=", request->site_id, ", body.size=", request->body.size(),
                  ", enable_retry=", request->enable_retry);
-  if (send_now) CheckAndSendTransaction(transaction);
+  CheckAndSendTransaction(transaction);
 }
 
 TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std::shared_ptr<Request>& request,
@@ -157,11 +161,11 @@ TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std:
 
 void TransactionManager::RunLoop(SiteType site) {
   for (const auto& transaction : Copies(pending_))
-    if (transaction->request->site_id == site) CheckAndSendTransaction(transaction);
+    if (transaction->state == TransactionStatus::PENDING && transaction->request->site_id == site)
+      CheckAndSendTransaction(transaction);
 }
 
 void TransactionManager::CheckAndSendTransaction(const TransactionPtr& transaction) {
-  if (transaction->state != TransactionStatus::PENDING) return;
   const auto connection = delegate_.GetConnectionByTransaction(*transaction);
   if (!connection || transaction->state != TransactionStatus::PENDING) return;
   pending_.erase(transaction->id);
@@ -172,10 +176,13 @@ void TransactionManager::CheckAndSendTransaction(const TransactionPtr& transacti
 }
 
 void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& response) {
-  Filter("ProcessResponse", &MessageFilter::ProcessResponse, response);
+  Filter("filter", "ProcessResponse", &MessageFilter::ProcessResponse, response);
   const auto found = client_.find(response->mid.id);
   if (found == client_.end()) {
-    CommitTransactionStat(*context_, "not_find_rpc_trans", Role::kClient, nullptr, *response);
+    Record record = MakeRecord(Role::kClient, nullptr, *response);
+    record.dimensions["mid"] = response->mid.id;
+    record.measures["status"] = response->code;
+    context_->CommitStat("not_find_rpc_trans", std::move(record.dimensions), record.measures);
     return logger_.Error("unexpect response, transaction not found, tid=", response->mid.id,
                          ", code=", response->code);
   }
@@ -189,7 +196,7 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
 }
 
 void TransactionManager::OnRecvRequest(const std::shared_ptr<Request>& request) {
-  Filter("ProcessPush", &MessageFilter::ProcessPush, request);
+  Filter("filter", "ProcessPush", &MessageFilter::ProcessPush, request);
   request->context = std::make_shared<RequestContext>();
   const auto known = server_.find(request->mid.id);
   const auto transaction =
@@ -203,7 +210,9 @@ void TransactionManager::SendResponse(const std::shared_ptr<Request>& request,
                                       const std::shared_ptr<Response>& response) {
   const auto found = server_.find(request->mid.id);
   if (found != server_.end()) return Finish(TransactionPtr(found->second), response);
-  CommitTransactionStat(*context_, "not_find_push_trans", Role::kServer, request.get(), *response);
+  Record record = MakeRecord(Role::kServer, request.get(), *response);
+  record.dimensions["mid"] = request->mid.id;
+  context_->CommitStat("not_find_push_trans", std::move(record.dimensions), record.measures);
   logger_.Warn("server ask not found, tid=", request->mid.id);
 }
 
@@ -220,21 +229,38 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
   context->callback_begin_time = DateTime::Now();
   if (!response) return;
 
+  // Whoever gets the outcome may change the request and send it again, so what is told of it is read before.
+  std::string line;
   if (logger_.Admits(base::LogLevel::INFO))
-    logger_.Info(ours ? "[rpc] statistics" : "[push] statistics", ", site.id=", request->site_id,
-                 ", uri=", base::Printable(request->uri), ", code=", response->code,
-                 ", mid=", transaction->id, ", pending_cost=", context->PendingCostTime(),
-                 ", trying_cost=", context->TryingCostTime(), ", total_cost=", context->TotalCostTime());
-  CommitTransactionStat(*context_, "ryx_transaction", transaction->role, request.get(), *response);
-  if (!ours) return delegate_.SendResponseOnTransaction(request, response);
-  response->cost_time = context->TryingCostTime();
-  Deliver(context_, request, context, response);
+    line = base::Concat(ours ? "[rpc] statistics" : "[push] statistics", ", site.id=", request->site_id,
+                        ", uri=", base::Printable(request->uri), ", code=", response->code,
+                        ", mid=", transaction->id, ", pending_cost=", context->PendingCostTime(),
+                        ", trying_cost=", context->TryingCostTime());
+  Record record;
+  if (context_->trace_service) record = MakeRecord(transaction->role, request.get(), *response);
+  const std::int64_t begin = context->callback_begin_time, cost = context->TotalCostTime();
+
+  if (ours) {
+    response->cost_time = context->TryingCostTime();
+    Deliver(context_, request, context, response);
+  } else {
+    delegate_.SendResponseOnTransaction(request, response);
+  }
+
+  const std::int64_t process_cost = (DateTime::Now() - begin) / 1'000'000;
+  if (!line.empty())
+    logger_.Info(line, ", process_cost=", process_cost, ", total_cost=", cost + process_cost);
+  if (!context_->trace_service) return;
+  record.measures["rt_proc"] = static_cast<double>(process_cost);
+  record.measures["rt_total"] += static_cast<double>(process_cost);
+  context_->CommitStat("ryx_transaction", std::move(record.dimensions), record.measures);
 }
 
 void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
                               const base::ErrorResult& error) {
   for (const auto& transaction : transactions)
-    Finish(transaction, BuildLocalResponse(transaction->request->mid, -1, error));
+    if (transaction->state != TransactionStatus::END)  // else its request is the caller's again
+      Finish(transaction, BuildLocalResponse(transaction->request->mid, -1, error));
 }
 
 void TransactionManager::Requeue(const TransactionPtr& transaction) {
@@ -303,10 +329,10 @@ void TransactionManager::ProcessTimeouts() {
   for (const auto& transaction : late) {
     if (transaction->state == TransactionStatus::END) continue;
     logger_.Error("Transaction id=", transaction->id,
-                  ", timer process T2 timeout, uri=", transaction->request->uri);
-    Finish(transaction,
-           BuildLocalResponse(transaction->request->mid, transaction->role == Role::kClient ? -1 : 408,
-                              ErrorResultHelper::BuildLocalError(ErrorCode::kTimeout)));
+                  ", timer process T2 timeout, uri=", base::Printable(transaction->request->uri));
+    auto error = ErrorResultHelper::BuildLocalError(ErrorCode::kTimeout);
+    error.status = transaction->role == Role::kClient ? -1 : 408;
+    Finish(transaction, BuildLocalResponse(transaction->request->mid, error.status, error));
   }
 }
 

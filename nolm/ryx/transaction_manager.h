@@ -53,9 +53,9 @@ class TransactionManager {
       : context_(std::move(context)), delegate_(*delegate) {}
   ~TransactionManager();
 
-  /// A request that is under way already fails, for the second context.
-  void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context,
-                   bool send_now);
+  /// Sends it as soon as a connection may carry it. A request that is under way already fails, for the second
+  /// context.
+  void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
   void RunLoop(SiteType site);  // tries what waits, in the order of the ids
   void OnRecvResponse(const std::shared_ptr<Response>& response);
 
@@ -75,7 +75,7 @@ class TransactionManager {
   using Table = std::map<std::string, TransactionPtr>;  // by message id
 
   template <class Operation, class... Args>
-  void Filter(const char* name, Operation operation, const Args&... args);
+  void Filter(const char* kind, const char* name, Operation operation, const Args&... args);
   TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request, std::int64_t timeout);
   void CheckAndSendTransaction(const TransactionPtr& transaction);
   void Requeue(const TransactionPtr& transaction);

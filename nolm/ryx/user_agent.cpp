@@ -71,6 +71,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
   void SendRequest(const std::shared_ptr<Request>& request,
                    const std::shared_ptr<RequestContext>& context) override {
     if (!request || !context) return logger().Error("UserAgent send request failed, invalid params");
+    if (!started_) logger().Error("UserAgent is stopped, send request failed .");
     logger().Debug("send request request_line=", request->uri, ", dye_trace=", context->trace_context.dye);
     Post([errand = std::make_shared<Errand>(request, context)](Session& session) {
       errand->Deliver(session);
@@ -79,6 +80,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
 
   void SendResponse(const std::shared_ptr<Request>& request,
                     const std::shared_ptr<Response>& response) override {
+    if (!started_) return logger().Error("useragent is stopped, send response failed .");
     if (!request || !response) return logger().Warn("UserAgent::SendResponse, invalid param");
     Post([request, response](Session& session) { session.SendResponse(request, response); });
   }
@@ -173,13 +175,13 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
   void Logout(std::function<void()> callback) override {
     logger().Info("Logout");
     // Called on the session loop, or here when that isn't running.
-    const auto done = std::make_shared<EventLoop::Task>(Surely([callback = std::move(callback)] {
+    const auto done = Surely([callback = std::move(callback)] {
       if (callback) callback();
-    }));
+    });
     Post([done](Session& session) {
       session.ClearTransactionsManager();
       session.DisconnectOnce();
-      (*done)();
+      done();
     });
   }
 
@@ -212,6 +214,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
       logger().Error("useragent was started, please add filter before start");
       return false;
     }
+    if (!filter) logger().Error("useragent add routine filter failed, invalid parameter");
     return session_->AddRoutineFilter(filter);
   }
   void SetCacheHeader(const std::string& name, const std::string& value) override {

@@ -105,14 +105,16 @@ class UserAgent {
   virtual void EnterForeground() = 0;
   virtual void DidActiveWakeup() = 0;
 
-  virtual void set_delegate(const std::shared_ptr<UserAgentDelegate>& delegate) = 0;  // before Start
-  virtual std::weak_ptr<UserAgentDelegate> delegate() = 0;
+  // What serves the agent is set before Start.
+  virtual void set_delegate(const std::shared_ptr<UserAgentDelegate>& delegate) = 0;
   virtual void set_trace_service(const std::shared_ptr<service::TraceInterface>& service) = 0;
   virtual void set_setting_service(const std::shared_ptr<service::SettingInterface>& service) = 0;
   virtual void SetCommitRelatedEventHandle(
       std::function<void(const std::string& first, const std::string& second)> handler) = 0;
-  virtual bool AddRoutineFilter(const std::shared_ptr<MessageFilter>& filter) = 0;  // before Start
+  virtual bool AddRoutineFilter(const std::shared_ptr<MessageFilter>& filter) = 0;
   virtual void SetCacheHeader(const std::string& name, const std::string& value) = 0;
+
+  virtual std::weak_ptr<UserAgentDelegate> delegate() = 0;
   virtual std::string GetCacheHeaderValueByName(const std::string& name) = 0;
   virtual std::string unique_mark() = 0;
   virtual std::string did() = 0;

@@ -49,7 +49,7 @@ void UserContext::set_delegate(const std::shared_ptr<UserAgentDelegate>& delegat
 void UserContext::Callback(EventLoop::Task callback) {
   callbacks_.push_back(std::move(callback));
   if (callbacks_.size() > 1) return;
-  if (!session_loop->QueueTask([self = shared_from_this()] { self->SendCallbacks(); })) SendCallbacks();
+  session_loop->QueueTask(Surely([self = shared_from_this()] { self->SendCallbacks(); }));
 }
 
 void UserContext::SendCallbacks() {

@@ -21,13 +21,14 @@ class Link : public nolm::ryx::AbstractConnection, public std::enable_shared_fro
        std::shared_ptr<nolm::ryx::EventLoop> network)
       : AbstractConnection(std::move(session), std::move(network)), server_(server) {}
 
-  void Connect() override;
+  void Connect() override;  // unless the server lets it wait
   void Disconnect() override {}
   void Shutdown() override;
   std::int32_t Send(std::string_view bytes,
                     const std::shared_ptr<nolm::ryx::TransferContext>& context) override;
 
   // The server's side, from any thread.
+  void Accept();
   void SendBytes(std::string bytes);
   void Reply(const nolm::ryx::Request& request, int code, std::string body = "",
              const std::map<std::string, std::string>& headers = {});
@@ -79,7 +80,8 @@ class FakeServer {
       link->Reply(request, 200, request.body);
   }
 
-  Handler handler = Answer;  // set before anybody connects
+  Handler handler = Answer;          // set before anybody connects
+  std::atomic<bool> accepts = true;  // else a test calls `Link::Accept`
 
   /// Everything that came, as "/uri" or "code".
   std::vector<std::string> seen() {
@@ -110,9 +112,11 @@ inline void Link::Connect() {
     std::lock_guard lock(server_.mutex_);
     server_.link_ = shared_from_this();
   }
-  network_loop_->AddTask([self = shared_from_this()] {
-    self->Report([](auto& delegate, const auto& id) { delegate.ConnectedOnAbstractConnection(id); });
-  });
+  if (server_.accepts) network_loop_->AddTask([self = shared_from_this()] { self->Accept(); });
+}
+
+inline void Link::Accept() {
+  Report([](auto& delegate, const auto& id) { delegate.ConnectedOnAbstractConnection(id); });
 }
 
 inline void Link::Shutdown() { ++server_.closed_; }

@@ -57,7 +57,7 @@ TEST(Frame, CannotBeBrokenByWhatItHolds) {
 }
 
 TEST(Frame, MidsAreReadStrictly) {
-  for (const char* text : {"", "m", " 1", "m ", "m 101", "m -1", "m 1x", "m x", "m 1 "})
+  for (const char* text : {"", "m", " 1", "m ", "m 101", "m -1", "m 1x", "m x", "m 1 ", "m\r 1"})
     EXPECT_FALSE(Mid().Loads(text)) << text;
   Mid mid;
   EXPECT_TRUE(mid.Loads("m 100") && mid == Mid({"m", 100}));

@@ -15,6 +15,7 @@ struct Probe : NetworkInterface {
 
 TEST(NetworkServiceTest, AnswersNoNetworkUntilAProbeIsThere) {
   auto& service = NetworkService::GetInstance();
+  service.set_impl(nullptr);
   EXPECT_FALSE(service.IsNetworkAvailable());
   EXPECT_EQ(service.net_type(), 0);
   EXPECT_EQ(service.LocalIpstack(), 0);
@@ -47,6 +48,7 @@ TEST(NetworkServiceTest, CallsListenersInTheOrderOfTheirKeys) {
   heard.clear();
   NotifyNetworkChange(true);
   EXPECT_EQ(heard, (std::vector{2, 5, 70}));
+  for (int key : {2, 5, 7}) service.RemoveListener(key);
 }
 
 }  // namespace

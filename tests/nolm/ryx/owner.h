@@ -1,6 +1,7 @@
 // Who owns a user agent and who sends with it: both note what they hear.
 #pragma once
 #include <chrono>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -13,12 +14,18 @@ namespace nolm::ryx {
 
 class Owner : public UserAgentDelegate {
  public:
-  std::string TokenRequiredOnUserAgent() override { return token; }
+  std::string TokenRequiredOnUserAgent() override {
+    act("token");
+    return token;
+  }
   void AsyncTokenRequiredOnUserAgent(const std::shared_ptr<UserAgent>&,
                                      const base::ErrorResult& error) override {
     Note("new token for " + std::to_string(error.status));
   }
-  std::map<std::string, std::string> GetRegHeaders() override { return {{"vhost", "h"}}; }
+  std::map<std::string, std::string> GetRegHeaders() override {
+    act("headers");
+    return {{"vhost", "h"}};
+  }
   RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() override {
     RpcRegModel model;
     model.five = 1;
@@ -46,11 +53,15 @@ class Owner : public UserAgentDelegate {
   bool Heard(const std::string& what) { return heard().find(what) != std::string::npos; }
 
   std::string token = "token-1";
+  std::function<void(const std::string& what)> act = [](const auto&) {};  // called with all that it hears
 
  private:
   void Note(const std::string& what) {
-    std::lock_guard lock(mutex_);
-    heard_ += what + "; ";
+    {
+      std::lock_guard lock(mutex_);
+      heard_ += what + "; ";
+    }
+    act(what);
   }
   std::mutex mutex_;
   std::string heard_;

@@ -11,26 +11,37 @@ namespace nolm::ryx {
 namespace {
 
 TEST(TlsLink, RegistersAndCarriesRequests) {
-  TlsPeer server([](const Message& frame, std::string* out) {
-    if (!TlsPeer::AnswerAll(frame, out)) return false;
-    if (frame.StartLine() != "RYX /reg") return true;
-    Response response(200);
-    response.mid = frame.mid;
-    response.AddHeader("reg-sid", "s");
-    response.body = "\x81\x03\xcd\x30\x39";  // the server's time is 12345
-    *out = response.Dumps(true);
-    return true;
-  });
-  const auto owner = std::make_shared<Owner>();
-  const auto agent = CreateUserAgent("mark");
-  agent->set_delegate(owner);
-  agent->Start(true);
-  std::string large(3'000'000, 'x');
-  for (std::size_t i = 0; i < large.size(); i += 7) large[i] = static_cast<char>(i * i >> 5);
-  const auto answer = Send(*agent, "/r/large", large);
-  EXPECT_TRUE(Eventually([&] { return answer->text() == "200 " + large; }));
-  EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; session s; status 5; ");
-  EXPECT_LT(RunTimeCenter::GetInstance().service_time(), 12345 + 60000);
+  std::string seen;  // with a "+" for each frame that says who sends it
+  {
+    TlsPeer server([&seen](const Message& frame, std::string* out) {
+      seen += frame.StartLine() + (frame.IsHeaderExistWithName(Header::DID) ? "+;" : ";");
+      if (frame.StartLine() != "RYX /reg") return TlsPeer::AnswerAll(frame, out);
+      seen += frame.body + ";";
+      Response response(200);
+      response.mid = frame.mid;
+      response.AddHeader("reg-sid", "s");
+      response.body = "\x81\x03\xcd\x30\x39";  // the server's time is 12345
+      *out += response.Dumps(true);
+      return true;
+    });
+    const auto owner = std::make_shared<Owner>();
+    const auto agent = CreateUserAgent("mark");
+    agent->set_delegate(owner);
+    agent->set_did("device-1");
+    agent->Start(false);
+    std::string large(3'000'000, 'x');
+    for (std::size_t i = 0; i < large.size(); i += 7) large[i] = static_cast<char>(i * i >> 5);
+    const auto waits = Send(*agent, "/r/large", large);
+    const auto goes = Send(*agent, "/pub", "x", false);
+    agent->StartAutoRun();
+    EXPECT_TRUE(Eventually([&] { return waits->text() != "" && goes->text() != ""; }));
+    EXPECT_TRUE(waits->text() == "200 " + large);
+    EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; session s; status 5; ");
+    EXPECT_LT(RunTimeCenter::GetInstance().service_time(), 12345 + 60000);
+  }
+  EXPECT_EQ(seen,
+            "RYX /pub+;RYX /reg+;\x83\x05\x01\x08\xa1u\x09\xa1"
+            "d;RYX /r/large;");
 }
 
 TEST(TlsLink, AnyEndInAnyStateIsClean) {
@@ -52,7 +63,7 @@ TEST(TlsLink, AnyEndInAnyStateIsClean) {
       EXPECT_NE(outcome->text(), "");
       EXPECT_EQ(outcome->text().find(';'), std::string::npos) << outcome->text();
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
   }
 }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <future>
+#include <set>
 #include <utility>
 
 #include "nolm/ryx/auth_service.h"
@@ -133,6 +134,21 @@ TEST_F(UserAgentTest, ALossWhileRegisteringIsReportedOnce) {
   EXPECT_TRUE(Eventually([&] { return calls == 1 && owner->Heard("disconnect"); }));
   agent = nullptr;
   EXPECT_EQ(owner->heard(), "status 2; status 3; status 4; status 1; disconnect; ");
+}
+
+TEST_F(UserAgentTest, ASlowConnectionIsReportedAndStillTaken) {
+  Setting::Update([](Setting& setting) { setting.times.connect = 20; });
+  server.accepts = false;
+  Start();
+  EXPECT_TRUE(
+      Eventually([&] { return owner->Heard("connect failed -3; status 2; status 1; connect failed"); }));
+  server.link()->Accept();
+  EXPECT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  EXPECT_EQ(server.closed(), 0);
+  agent->DisconnectOnce();
+  EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect; status 2; status 1; connect failed"); }));
+  agent = nullptr;
+  EXPECT_EQ(server.closed(), 2);
 }
 
 TEST_F(UserAgentTest, WithoutATransportTheConnectFails) {
@@ -353,6 +369,97 @@ TEST_F(UserAgentTest, AnyEndInAnyStateIsClean) {
   }
 }
 
+// What an owner hears, always on the session loop.
+constexpr const char* kHeard[] = {"status 1",   "status 2", "status 3", "status 4",         "status 5",
+                                  "disconnect", "token",    "headers",  "session session-1"};
+
+TEST_F(UserAgentTest, ItsOwnerMayDropItInWhateverItHears) {
+  server.handler = [](const auto& link, const auto& frame) {
+    static_cast<const Request&>(*frame).uri == "/reg" ? FakeServer::Answer(link, frame) : link->Close();
+  };
+  for (const char* event : kHeard) {
+    SCOPED_TRACE(event);
+    std::promise<void> alone;
+    std::shared_ptr<UserAgent> last = agent = CreateUserAgent("");
+    const auto owner = std::make_shared<Owner>();
+    owner->act = [&](const std::string& what) {
+      if (what != event || !last) return;
+      alone.get_future().wait();
+      last = nullptr;
+    };
+    agent->set_delegate(owner);
+    agent->Start(false);
+    std::vector<std::shared_ptr<Outcomes>> outcomes;
+    for (int i = 0; i < 3; ++i) outcomes.push_back(Send("/r/a"));
+    agent->StartAutoRun();
+    agent = nullptr;
+    alone.set_value();
+    for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() != ""; }));
+    for (const auto& outcome : outcomes) EXPECT_EQ(outcome->text().find(';'), std::string::npos);
+  }
+}
+
+TEST_F(UserAgentTest, ItsOwnerMayActOnWhateverItHears) {
+  // The owner hears it on the session loop, where the agent does at once what it is told.
+  std::atomic<int> checks = 0, checked = 0;
+  const std::pair<std::string, std::function<void(UserAgent&)>> actions[] = {
+      {"disconnect", [](UserAgent& agent) { agent.DisconnectOnce(); }},
+      {"log out", [](UserAgent& agent) { agent.Logout(nullptr); }},
+      {"run", [](UserAgent& agent) { agent.StartAutoRun(); }},
+      {"check",
+       [&](UserAgent& agent) {
+         ++checks;
+         agent.CheckAuth([&](bool, const ErrorResult&) { ++checked; });
+       }},
+      {"reconnect",
+       [](UserAgent& agent) {
+         agent.DisconnectOnce();
+         agent.StartAutoRun();
+       }},
+      {"send", [](UserAgent& agent) { nolm::ryx::Send(agent, "/r/more"); }},
+  };
+  // Every agent loses its first connection while it registers, and another one with requests on the way.
+  std::set<std::string> lost;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    const bool lose = (request.uri == "/reg" && lost.insert(request.GetHeaderValueByName("token")).second) ||
+                      (request.uri == "/r/a" && lost.insert(request.body).second);
+    lose ? link->Close() : FakeServer::Answer(link, frame);
+  };
+  struct Run {
+    std::string name;
+    std::shared_ptr<Owner> owner = std::make_shared<Owner>();
+    std::shared_ptr<UserAgent> agent = CreateUserAgent("");
+    std::vector<std::shared_ptr<Outcomes>> outcomes;
+  };
+  std::vector<Run> runs;
+  for (const char* event : kHeard) {
+    for (const auto& [name, action] : actions) {
+      Run& run = runs.emplace_back();
+      run.name = event + (", " + name);
+      run.owner->token = "token of " + run.name;
+      run.owner->act = [event, action = action, agent = run.agent.get(),
+                        acted = false](const auto& what) mutable {
+        if (what == event && !std::exchange(acted, true)) action(*agent);
+      };
+      run.agent->set_delegate(run.owner);
+      run.agent->Start(true);
+      for (int i = 0; i < 4; ++i)
+        run.outcomes.push_back(nolm::ryx::Send(*run.agent, "/r/a", run.name, true, i > 1));
+    }
+  }
+  for (Run& run : runs) {
+    SCOPED_TRACE(run.name);
+    for (const auto& outcome : run.outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() != ""; }));
+    EXPECT_TRUE(
+        Eventually([sent = nolm::ryx::Send(*run.agent, "/r/last")] { return sent->text() == "200 x"; }));
+    run.agent = nullptr;
+    for (const auto& outcome : run.outcomes) EXPECT_EQ(outcome->text().find(';'), std::string::npos);
+    EXPECT_FALSE(run.owner->Heard("disconnect; disconnect")) << run.owner->heard();
+  }
+  EXPECT_EQ(checked, checks);
+}
+
 TEST_F(UserAgentTest, SecretsAppearInNoLog) {
   std::mutex mutex;
   std::string log;
@@ -367,20 +474,29 @@ TEST_F(UserAgentTest, SecretsAppearInNoLog) {
   factory->Init(properties);
   nolm::base::LoggerFactory::SetInstance(factory);
 
-  const std::string secrets[] = {"secret-token", "secret-device", "secret-key", "secret-session"};
+  const std::string secrets[] = {"secret-token", "secret-device", "secret-key", "secret-session",
+                                 "secret-new-token"};
   Setting::Update([&](Setting& setting) {
     setting.app_key = secrets[2];
     setting.device_id = secrets[1];
     setting.cache_headers = {{"app-key", secrets[2]}, {"did", secrets[1]}};
   });
   server.handler = [&](const auto& link, const auto& frame) {
-    link->Reply(static_cast<const Request&>(*frame), 200, "\x80", {{"reg-sid", secrets[3]}});
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/r/broken") return link->SendBytes(secrets[4] + "\n");
+    if (request.uri == "/r/cut") return link->SendBytes("200\n" + secrets[4] + "\n");
+    link->Reply(request, 200, request.uri == "/reg" ? "\x80" : secrets[4], {{"reg-sid", secrets[3]}});
   };
   agent = CreateUserAgent("mark");
   owner->token = secrets[0];
   agent->set_delegate(owner);
   agent->Start(true);
-  EXPECT_TRUE(Eventually([sent = Send("/r/a")] { return sent->text() != ""; }));
+  for (const char* uri : {"/r/a", "/r/broken", "/r/cut"})
+    EXPECT_TRUE(Eventually([sent = Send(uri)] { return sent->text() != ""; }));
+  std::promise<std::string> refreshed;
+  RefreshToken(agent, secrets[0], nullptr, nullptr,
+               [&](const auto& error) { refreshed.set_value(error.code); });
+  EXPECT_EQ(refreshed.get_future().get(), "-11");
   agent = nullptr;
   nolm::base::LoggerFactory::SetInstance(nullptr);
 

@@ -1,0 +1,215 @@
+// What becomes of single requests between their caller and the wire, and what is recorded of them.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <random>
+#include <set>
+#include <thread>
+
+#include "nolm/ryx/message_filter.h"
+#include "nolm/ryx/push_listener.h"
+#include "tests/nolm/ryx/fake_server.h"
+#include "tests/nolm/ryx/owner.h"
+
+using namespace nolm::ryx;
+
+namespace {
+
+struct TransactionTest : testing::Test {
+  TransactionTest() { agent->set_delegate(owner); }
+
+  FakeServer server;  // outlives the agent
+  const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
+  const std::shared_ptr<UserAgent> agent = CreateUserAgent("mark");
+};
+
+TEST_F(TransactionTest, AnOutcomeMaySendItsRequestAgain) {
+  struct Persistent : Outcomes, std::enable_shared_from_this<Persistent> {
+    void OnFailure(const std::shared_ptr<Request>& request,
+                   const std::shared_ptr<Response>& response) override {
+      Outcomes::OnFailure(request, response);
+      agent->SendRequest(request, shared_from_this());
+    }
+    UserAgent* agent;
+  };
+  std::atomic<int> frames = 0;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/r/a" && ++frames % 3 != 0) return link->Reply(request, 500);
+    FakeServer::Answer(link, frame);
+  };
+  agent->Start(true);
+  for (const bool on_session_loop : {false, true}) {
+    const auto context = std::make_shared<Persistent>();
+    context->agent = agent.get();
+    context->inner_callback = on_session_loop;
+    agent->SendRequest(std::make_shared<Request>("/r/a"), context);
+    EXPECT_TRUE(Eventually([&] { return context->text() == "500 ; 500 ; 200 "; })) << context->text();
+  }
+
+  // The same with a handler that reads a model.
+  std::atomic<int> answers = 0;
+  std::shared_ptr<RequestContext> handler;
+  const auto request = std::make_shared<Request>("/r/b");
+  request->body = "\x80";
+  handler = std::make_shared<RequestHandler<RpcRegModel>>(
+      [&](const RpcRegModel&) {
+        if (++answers < 100) agent->SendRequest(request, handler);
+      },
+      nullptr);
+  agent->SendRequest(request, handler);
+  EXPECT_TRUE(Eventually([&] { return answers == 100; }));
+}
+
+TEST_F(TransactionTest, ATakenIdIsReplaced) {
+  std::vector<std::shared_ptr<Outcomes>> outcomes;
+  agent->Start(false);
+  for (int i = 0; i < 3; ++i) {
+    const auto request = std::make_shared<Request>("/r/a");
+    request->mid = {"taken", 0};
+    agent->SendRequest(request, outcomes.emplace_back(std::make_shared<Outcomes>()));
+  }
+  agent->StartAutoRun();
+  for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+}
+
+TEST_F(TransactionTest, FiltersSeeEveryFrameInTheirOrder) {
+  struct Filter : MessageFilter {
+    using MessageFilter::MessageFilter;
+    void ProcessRequest(const std::shared_ptr<Request>& request,
+                        const std::shared_ptr<RequestContext>&) override {
+      if (request->uri == "/r/a") request->SetHeader("sign", request->GetHeaderValueByName("sign") + name());
+    }
+    void ProcessPush(const std::shared_ptr<Request>& request) override { seen += request->uri; }
+    void ProcessResponse(const std::shared_ptr<Response>& response) override { seen += response->body; }
+    std::string seen;  // on the session loop
+  };
+  struct Partial : Outcomes {
+    void OnPartialSuccess(const std::shared_ptr<Request>& request,
+                          const std::shared_ptr<Response>& response) override {
+      Outcomes::OnSuccess(request, response);
+    }
+  };
+  const auto first = std::make_shared<Filter>("1"), second = std::make_shared<Filter>("2");
+  EXPECT_FALSE(agent->AddRoutineFilter(nullptr));
+  EXPECT_TRUE(agent->AddRoutineFilter(first));
+  EXPECT_TRUE(agent->AddRoutineFilter(second));
+  server.handler = [](const auto& link, const auto& frame) {
+    if (frame->message_type == Message::Type::kResponse) return;
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/reg") return FakeServer::Answer(link, frame);
+    link->SendBytes("RYX /push\nmid:m 0\n\n");
+    link->Reply(request, 102, "half");
+    link->Reply(request, 200, request.GetHeaderValueByName("sign"));
+  };
+  agent->Start(true);
+  EXPECT_FALSE(agent->AddRoutineFilter(first));
+  const auto outcome = std::make_shared<Partial>();
+  outcome->headers["sign"] = "0";
+  agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
+  EXPECT_TRUE(Eventually([&] { return outcome->text() == "102 half; 200 012"; })) << outcome->text();
+  EXPECT_EQ(second->seen, "\x80/pushhalf012");
+}
+
+TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
+  struct Sink : nolm::service::TraceInterface {
+    void CommitStat(const std::string& module, const std::string& point, const Dimensions& dimensions,
+                    const std::map<std::string, double>& measures) override {
+      std::string record = point + ":";
+      for (const auto& [name, value] : dimensions)
+        if (!name.starts_with("nolm_")) record += " " + name;
+      for (const auto& [name, value] : measures) record += " " + name;
+      std::lock_guard lock(mutex);
+      if (module == "dt_nolm" && !point.starts_with("ryx_c")) records.insert(record);
+    }
+    std::mutex mutex;
+    std::set<std::string> records;
+  };
+  struct Eager : PushListenerBase {
+    void OnRecvRequest(const std::shared_ptr<Request>& request) override {
+      SendResponse(request, 200);
+      SendResponse(request, 200);
+    }
+  };
+  const auto sink = std::make_shared<Sink>();
+  agent->set_trace_service(sink);
+  agent->Subscribe("/push", std::make_shared<Eager>());
+  agent->Start(true);
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  server.link()->SendBytes("RYX /push\nmid:m 0\n\n200\nmid:unknown 0\n\n");
+  const std::set<std::string> records = {
+      "idl_result: biz_error code mid unpack_status uri biz_callback rsp_size",
+      "not_find_push_trans: code error_msg is_fore mid retry_type rpc uri "
+      "req_size rsq_size rt_pend rt_proc rt_total rt_try",
+      "not_find_rpc_trans: error_msg is_fore mid rpc rsq_size status",
+      "ryx_transaction: code error_msg is_fore retry_type rpc uri "
+      "req_size rsq_size rt_pend rt_proc rt_total rt_try"};
+  const auto recorded = [&] {
+    std::lock_guard lock(sink->mutex);
+    return sink->records;
+  };
+  EXPECT_TRUE(Eventually([&] { return recorded().size() == records.size(); }));
+  EXPECT_EQ(recorded(), records);
+}
+
+TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {
+  Setting::Update([](Setting& setting) {
+    setting.times.check_connection = 1;
+    setting.times.registration = 30;
+    setting.times.idle = 20;
+    setting.times.check_idle = 3;
+  });
+  std::atomic<unsigned> frames = 0;
+  server.handler = [&](const auto& link, const auto& frame) {
+    if (frame->message_type == Message::Type::kResponse) return;
+    const auto& request = static_cast<const Request&>(*frame);
+    const unsigned mood = ++frames * 7 % 31;
+    if (mood == 0) return link->Close();
+    if (mood == 1) return;
+    if (mood == 2) return link->SendBytes("garbage\n");
+    if (mood == 3) return link->Reply(request, 401);
+    if (mood == 4) link->Reply(request, 100);
+    if (mood == 5) link->SendBytes("RYX /unknown\nmid:m 0\n\n");
+    if (mood == 6) FakeServer::Answer(link, frame);  // twice
+    FakeServer::Answer(link, frame);
+  };
+  for (unsigned round = 0; round < 50; ++round) {
+    SCOPED_TRACE(round);
+    auto agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->Start(round % 4 != 0);
+    std::atomic<int> calls = 0, ends = 0;
+    std::vector<std::shared_ptr<Outcomes>> outcomes[3];
+    std::vector<std::thread> callers;
+    for (auto& own : outcomes)
+      callers.emplace_back([&calls, &ends, &own, agent, random = std::minstd_rand(frames + 1)]() mutable {
+        for (int i = 0; i < 20; ++i) {
+          const auto action = random() % 10;
+          if (action < 2) ++calls;
+          if (action == 0) agent->Logout([&] { ++ends; });
+          if (action == 1) agent->CheckAuth([&](bool, const auto&) { ++ends; });
+          if (action == 2) agent->DisconnectOnce();
+          if (action == 3) agent->SetEnableAutoAuth(random() % 2);
+          if (action < 4) continue;
+          const auto outcome = own.emplace_back(std::make_shared<Outcomes>());
+          outcome->need_auth = random() % 2;
+          outcome->enable_retry = random() % 2;
+          outcome->inner_callback = random() % 4 == 0;
+          outcome->timeout = random() % 4 == 0 ? 1 : 40000;
+          if (random() % 4 == 0) outcome->site_id = SiteType::UploadSite;
+          agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
+        }
+      });
+    for (auto& caller : callers) caller.join();
+    callers.clear();
+    agent = nullptr;
+    EXPECT_EQ(calls, ends);
+    for (const auto& of_caller : outcomes)
+      for (const auto& outcome : of_caller) {
+        EXPECT_NE(outcome->text(), "");
+        EXPECT_EQ(outcome->text().find(';'), std::string::npos) << outcome->text();
+      }
+  }
+}
+
+}  // namespace
