@@ -11,8 +11,11 @@ set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
+add_compile_options("$<$<CONFIG:Release>:-ffunction-sections;-fdata-sections>")  # what nobody calls stays out
+add_link_options("$<$<CONFIG:Release>:LINKER:--gc-sections>")
 # g++ 12 takes the assignment of a short literal to a std::string for an overlap once it optimises.
-add_compile_options($<$<CONFIG:Release>:-Wno-restrict>)
+add_compile_options("$<$<CONFIG:Release>:-Wno-restrict>")
 include_directories(${PROJECT_SOURCE_DIR})
 
 if(PROJECT_IS_TOP_LEVEL)
