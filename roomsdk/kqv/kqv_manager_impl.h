@@ -26,7 +26,7 @@ void DeleteCachedTokens(const std::string& uid);
 /// From any thread. What it does for the user's login, and every event, runs on the business thread. It has
 /// to be in a shared_ptr.
 class KQVManagerImpl final : public KQVManagerEx,
-                             public wqx::WQXAuthService,
+                             public KQVAuthServiceBase,
                              public wqx::WQXServiceProvider,
                              public std::enable_shared_from_this<KQVManagerImpl> {
  public:
@@ -55,15 +55,8 @@ class KQVManagerImpl final : public KQVManagerEx,
   void Login() override;
   /// The user's tokens are forgotten.
   void Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) override;
-  void Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) override {
-    Logout(TellSuccess(listener), TellFailure(listener));
-  }
   void Kickout(std::int32_t device, const std::string& message, wqx::SuccessFunction on_success,
                wqx::FailureFunction on_failure) override;
-  void Kickout(std::int32_t device, const std::string& message,
-               const std::shared_ptr<wqx::WQXKickoutListener>& listener) override {
-    Kickout(device, message, TellSuccess(listener), TellFailure(listener));
-  }
   bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
   bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
   void RemoveAllListeners() override { listeners_.Clear(); }

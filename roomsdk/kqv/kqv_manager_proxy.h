@@ -41,7 +41,7 @@ class AuthListenerFilter {
 /// From any thread. What it is given, it keeps: `Bind` hands all of it to the new backend. Getters, requests
 /// and auth listeners never wait for a backend.
 class KQVManagerProxy final : public KQVManagerEx,
-                              public wqx::WQXAuthService,
+                              public KQVAuthServiceBase,
                               public wqx::WQXSyncService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
@@ -72,15 +72,8 @@ class KQVManagerProxy final : public KQVManagerEx,
   bool IsLocalLogin() override;
   void Login() override;
   void Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) override;
-  void Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) override {
-    Logout(TellSuccess(listener), TellFailure(listener));
-  }
   void Kickout(std::int32_t device, const std::string& message, wqx::SuccessFunction on_success,
                wqx::FailureFunction on_failure) override;
-  void Kickout(std::int32_t device, const std::string& message,
-               const std::shared_ptr<wqx::WQXKickoutListener>& listener) override {
-    Kickout(device, message, TellSuccess(listener), TellFailure(listener));
-  }
   bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
   bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
   void RemoveAllListeners() override { listeners_->Clear(); }

@@ -2,6 +2,7 @@
 #pragma once
 #include <memory>
 
+#include "messaging/auth/wqx_auth_service.h"
 #include "messaging/auth/wqx_rpc_service.h"
 #include "messaging/engine/wqx_engine.h"
 #include "messaging/sync/wqx_sync_service.h"
@@ -20,6 +21,20 @@ wqx::FailureFunction TellFailure(const std::shared_ptr<Listener>& listener) {
   if (!listener) return nullptr;
   return [listener](const wqx::WQXError& error) { listener->OnFailure(error); };
 }
+
+/// The listener forms are the function forms.
+class KQVAuthServiceBase : public wqx::WQXAuthService {
+ public:
+  using wqx::WQXAuthService::Kickout;
+  using wqx::WQXAuthService::Logout;
+  void Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) final {
+    Logout(TellSuccess(listener), TellFailure(listener));
+  }
+  void Kickout(std::int32_t device, const std::string& message,
+               const std::shared_ptr<wqx::WQXKickoutListener>& listener) final {
+    Kickout(device, message, TellSuccess(listener), TellFailure(listener));
+  }
+};
 
 /// The engine's modules send their calls through `KQVManagerEx::AsyncRequest`: here every request fails.
 class KQVRpcServiceImpl final : public wqx::WQXRpcService {
