@@ -7,6 +7,7 @@
 #include <boost/asio/redirect_error.hpp>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/lookup.h"
@@ -17,11 +18,28 @@ using boost::system::error_code;
 
 namespace tanvel_client {
 
-TanvelConn::TanvelConn(const asio::any_io_executor& executor, bool tls, const std::vector<std::string>& roots)
-    : socket_(executor), tls_(tls) {
-  if (const auto context = tls ? nolm::base::MakeClientContext(roots) : nullptr)
-    ssl_.reset(SSL_new(context.get()));
+namespace {
+
+/// Connections with the same roots share a context: it takes a good part of the memory of an idle one.
+nolm::base::Ssl MakeSession(const std::vector<std::string>& roots) {
+  struct Last {
+    std::mutex mutex;
+    std::vector<std::string> roots;
+    nolm::base::SslCtx context;
+  };
+  static Last& last = *new Last;  // threads of links may outlive static objects
+  std::lock_guard lock(last.mutex);
+  if (!last.context || last.roots != roots) {
+    last.context = nolm::base::MakeClientContext(roots);
+    last.roots = roots;
+  }
+  return nolm::base::Ssl(last.context ? SSL_new(last.context.get()) : nullptr);
 }
+
+}  // namespace
+
+TanvelConn::TanvelConn(const asio::any_io_executor& executor, bool tls, const std::vector<std::string>& roots)
+    : socket_(executor), tls_(tls), ssl_(tls ? MakeSession(roots) : nullptr) {}
 
 awaitable<bool> TanvelConn::Open(std::string host, std::uint16_t port) {
   if (tls_ && !ssl_) co_return false;

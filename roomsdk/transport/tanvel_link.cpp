@@ -5,6 +5,7 @@
 #include <boost/asio/bind_cancellation_slot.hpp>
 #include <boost/asio/cancellation_signal.hpp>
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <csignal>
@@ -41,6 +42,18 @@ awaitable<void> SleepUntil(Clock::time_point time) {
   co_await timer.async_wait(use_awaitable);
 }
 awaitable<void> Sleep(Clock::duration time) { return SleepUntil(Clock::now() + time); }
+
+/// Ends like `task`, and with a log line where that would fail: `||` goes on waiting for the other side then,
+/// without a word. A cancelled one hasn't failed.
+awaitable<void> Logged(awaitable<void> task) {
+  const auto state = co_await asio::this_coro::cancellation_state;
+  try {
+    co_await std::move(task);
+  } catch (const std::exception& error) {
+    if (state.cancelled() != asio::cancellation_type::none) throw;
+    Log(zunaloop::kError, "[kqv] link failed: ", error.what());
+  }
+}
 
 /// For all links of the process, since a server may send a push again over the next one.
 idrecord::IDRecord& ReceivedPushes() {
@@ -93,7 +106,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   explicit Run(std::shared_ptr<Owner> owner) : owner_(std::move(owner)) {}
 
   void Launch() {
-    asio::co_spawn(network_, Live(), asio::bind_cancellation_slot(stop_.slot(), [](std::exception_ptr) {}));
+    asio::co_spawn(network_, Logged(Live()), asio::bind_cancellation_slot(stop_.slot(), asio::detached));
     std::lock_guard lock(mutex_);
     callback_thread_ = std::thread([self = shared_from_this()] {
       self->callbacks_.Run();
@@ -253,7 +266,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       const bool paced = connected_login_ == logins_ && !refused;
       connected_login_ = logins_;
       refused = false;
-      co_await (Connect(paced, refused) || LoginEnd());
+      co_await (Logged(Connect(paced, refused)) || LoginEnd());
     }
   }
 
@@ -284,7 +297,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     TanvelConn& conn = *shared_conn;
     const auto opened = co_await (conn.Open(login_.host, login_.port) || Sleep(param.connect_timeout));
     if (opened.index() != 0 || !std::get<0>(opened)) {
-      Log(zunaloop::kWarning, "[kqv] link not connected, host=", login_.host, ", port=", login_.port);
+      Log(zunaloop::kWarning, "[kqv] link not connected, host=", nolm::base::Printable(login_.host),
+          ", port=", login_.port);
       co_return;
     }
     if (LoginEnded()) co_return;
@@ -293,7 +307,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const Current current(*this, conn);
     Report(TanvelLinkState::kRegistering);
     Register();
-    co_await (ReadFrames(conn) || Watch(conn));
+    const sockaddr_storage address = conn.LocalAddress();
+    co_await (ReadFrames(conn) || Watch() || WatchAddress(address));
     refused = stored && refused_;
     Log(zunaloop::kInfo, "[kqv] link connection ended, registered=", ready_.load());
   }
@@ -319,7 +334,6 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     for (;;) {
       const int count = conn.Read(in.data() + have, in.size() - have);
       if (count < 0) co_return;
-      if (count > 0) last_read_ = Clock::now();
       have += static_cast<std::size_t>(count);
       burst += static_cast<std::size_t>(count);
       const bool full = have == in.size(), more = count > 0 && conn.More();
@@ -331,7 +345,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       }
       if (!used) co_return;
       have -= *used;
-      if (*used > 0) std::memmove(in.data(), in.data() + *used, have);
+      if (*used > 0) {
+        last_read_ = Clock::now();
+        std::memmove(in.data(), in.data() + *used, have);
+      }
       if (full && (have == in.size() || in.size() < kBusy))
         in.resize(2 * in.size());
       else if (have == 0 && in.size() > kBusy)
@@ -346,32 +363,43 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     }
   }
 
-  /// Heartbeats, and the reasons to give a connection up.
-  awaitable<void> Watch(const TanvelConn& conn) {
+  /// Heartbeats, and an end for a connection on which nothing comes.
+  awaitable<void> Watch() {
     const TanvelLinkParam& param = owner_->param;
-    const sockaddr_storage address = conn.LocalAddress();
     const auto start = Clock::now();
-    auto address_missing = TanvelLinkParam::Time(0);
     std::optional<Clock::time_point> last_heartbeat;
     for (;;) {
       const auto now = Clock::now();
       if (now > last_read_ + param.read_idle_timeout) co_return;
       if (!ready_ && now >= start + param.register_timeout) co_return;
-
-      // A device that changes networks may not hear for minutes that its connection is dead; its missing
-      // address tells at once. While frames come, nobody need ask.
-      const bool quiet = now > last_read_ + param.check_interval;
-      const auto available = quiet ? netadapter_service::IsNetAdapterAvaiable(address) : true;
-      if (available)
-        address_missing = *available ? TanvelLinkParam::Time(0) : address_missing + param.check_interval;
-      if (address_missing >= param.adapter_missing_threshold) co_return;
-
       if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
         last_heartbeat = now;
         SendEmpty("/h", NewMessageId(), linkproto::kPLT_Protobuf3);
         Flush();
       }
       co_await Sleep(param.check_interval);
+    }
+  }
+
+  /// On the callback thread: the system may take its time while interfaces change, and this one has none.
+  awaitable<std::optional<bool>> AskForAddress(sockaddr_storage address) {
+    OneShot<bool> answer;
+    Call([answer, address] {
+      if (const auto available = netadapter_service::IsNetAdapterAvaiable(address)) answer.Resume(*available);
+    });
+    Deliver();
+    co_return co_await answer.Wait(Event::Duration::max());
+  }
+
+  /// A device that changes networks may not hear for minutes that its connection is dead; its missing address
+  /// tells at once. While frames come, nobody need ask.
+  awaitable<void> WatchAddress(sockaddr_storage address) {
+    const TanvelLinkParam& param = owner_->param;
+    for (auto missing = TanvelLinkParam::Time(0); missing < param.adapter_missing_threshold;) {
+      co_await Sleep(param.check_interval);
+      const bool quiet = Clock::now() > last_read_ + param.check_interval;
+      const std::optional<bool> available = quiet ? co_await AskForAddress(address) : true;
+      if (available) missing = *available ? TanvelLinkParam::Time(0) : missing + param.check_interval;
     }
   }
 

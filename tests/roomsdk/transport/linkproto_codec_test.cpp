@@ -61,6 +61,14 @@ TEST(LinkFrame, CarriesABodyAndMetadata) {
   EXPECT_EQ(read.meta_kv().at("httpStatus"), "200");
 }
 
+TEST(LinkFrame, NeedsAReadableHeader) {
+  linkproto::LinkMsgHeader header;
+  header.set_url("/\xff");
+  std::string frame;
+  ASSERT_TRUE(Encode(header, 1, {}, frame));
+  EXPECT_EQ(Decode(frame), kBadHeader);
+}
+
 TEST(LinkFrame, WithLyingLengthsIsRefused) {
   // All checksums are right.
   EXPECT_EQ(Decode(Bytes("4e210000001000000001000000000694"

@@ -149,6 +149,7 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   TanvelLinkParam param = Fast();
   param.min_reconnect_interval = 1s;
   User user(service, "ann", param);
+  const auto start = Clock::now();
   user.Login();
   ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
   Strings tokens;
@@ -159,10 +160,9 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   for (std::size_t i = 0; i < user.states.size(); ++i)
     if (user.states[i] == '0') attempts.push_back(user.times[i]);
   ASSERT_EQ(attempts.size(), 5u);
-  EXPECT_LT(attempts[2] - attempts[0], 900ms);
-  EXPECT_GT(attempts[3] - attempts[2],
-            900ms);  // the states were heard a little later than they were reported
-  EXPECT_GT(attempts[4] - attempts[3], 900ms);
+  EXPECT_LT(attempts[2] - start, 1s);
+  EXPECT_GE(attempts[3] - start, 1s);
+  EXPECT_GE(attempts[4] - start, 2s);
 }
 
 TEST(TanvelLink, AsksAgainForATokenThatDoesNotCome) {
@@ -387,6 +387,16 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
   EXPECT_TRUE(again("6"));
   EXPECT_TRUE(again("2"));  // nothing came: heartbeats are 8 s apart
   EXPECT_TRUE(again("6"));
+  std::string frame;
+  linkproto_codec::Encode({}, 1, std::string(200, 'x'), frame);
+  user.Note([&] { user.states.clear(); });
+  bool left = false;
+  for (std::size_t i = 0; i < frame.size() - 1 && !left; ++i) {  // bytes that take too long to become a frame
+    service.SendBytes("ann", frame.substr(i, 1));
+    left = user.Wait([&] { return !user.states.empty(); }, 10ms);
+  }
+  EXPECT_TRUE(left);
+  EXPECT_TRUE(again("6"));
   for (const char* bytes : {"GET / HTTP/1.1\r\n\r\n", "N!and then whatever"}) {
     user.Note([&] { user.states.clear(); });
     service.SendBytes("ann", bytes);
@@ -502,10 +512,12 @@ TEST(TanvelLink, LivesThroughManyShortLives) {
           other.join();
           for (const auto& [id, outcomes] : user.outcomes) EXPECT_LE(outcomes.size(), 1u);
         }
-        EXPECT_LT(Clock::now() - start, 4s);  // whatever hangs takes a time-out of 5 s
+        EXPECT_LT(Clock::now() - start, 2s);
       }
     });
   workers.clear();
+  // One that asks the system for its addresses isn't waited for.
+  for (int i = 0; i < 1000 && Threads() != threads; ++i) std::this_thread::sleep_for(1ms);
   EXPECT_EQ(Threads(), threads);
 }
 
