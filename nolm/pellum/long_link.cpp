@@ -39,6 +39,8 @@ struct End {
   std::string reason;
 };
 
+constexpr std::size_t kSealedAtOnce = 16384;  // one TLS record
+
 /// Empties a buffer, and keeps its memory unless it is a lot.
 void Recycle(std::string& buffer) {
   buffer.clear();
@@ -252,8 +254,8 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   const auto handshake_end = Clock::now() + options_.handshake;
   auto idle_end = Clock::now() + options_.idle;
 
-  std::string plain, out;  // to be sealed, and sealed
-  std::size_t sent = 0;    // of `out`
+  std::string plain, out;            // to be sealed, and sealed
+  std::size_t sealed = 0, sent = 0;  // of `plain`, and of `out`
   std::vector<char> in(65536);
 
   // What went wrong with the TLS session. The peer may still be told; that it hears it isn't sure.
@@ -272,14 +274,18 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     while (!blocked && !stopped_) {
       if (out.empty()) {
         if (!tls.established()) break;
-        {
+        if (sealed == plain.size()) {
+          Recycle(plain);
+          sealed = 0;
           std::lock_guard lock(queue_mutex_);
           plain.swap(queue_);
           asleep_ = plain.empty();
         }
         if (plain.empty()) break;
-        const Result result = tls.OnWrite(plain, out);
-        Recycle(plain);
+        // In pieces, so that the peer opens one while the next is sealed.
+        const std::string_view piece = std::string_view(plain).substr(sealed, kSealedAtOnce);
+        sealed += piece.size();
+        const Result result = tls.OnWrite(piece, out);
         if (result != Result::kOk) return tls_end(result);
       }
       const ssize_t size = send(socket.fd(), out.data() + sent, out.size() - sent, MSG_NOSIGNAL);
