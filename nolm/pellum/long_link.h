@@ -1,7 +1,6 @@
 // The link under one connection: it connects to the fastest of several addresses, speaks TLS, and tells how
 // and why it ended.
 #pragma once
-#include <atomic>
 #include <chrono>
 #include <functional>
 #include <memory>

@@ -18,9 +18,8 @@ constexpr Millis kMinInterval{170'000};
 constexpr Millis kMaxInterval{870'000};
 constexpr Millis kIncrease{50'000}, kDecrease{70'000}, kProbe{20'000};
 constexpr Millis kDozeGap{20'000};
-constexpr std::int64_t kProbeAge =
-    7 * 24 * 3600;          // seconds after which a found interval is tried to be beaten
-constexpr int kEnough = 3;  // results in a row that count
+constexpr std::int64_t kProbeAge = 7 * 24 * 3600;  // seconds after which a longer interval is tried again
+constexpr int kEnough = 3;                         // results in a row that count
 constexpr std::size_t kMaxSections = 20;
 constexpr int kMobile = 2;
 

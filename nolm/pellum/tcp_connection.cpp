@@ -29,10 +29,10 @@ std::vector<IPPortItem> FindAddresses(const std::vector<std::string>& servers,
   std::vector<IPPortItem> items;
   for (const std::string& server : servers) {
     const Address address(server);
-    for (std::string& ip : pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6)) {
-      items.push_back(
-          {server, address.uri.host, std::move(ip), static_cast<std::uint16_t>(address.uri.port)});
-    }
+    if (!std::in_range<std::uint16_t>(address.uri.port)) continue;
+    const auto port = static_cast<std::uint16_t>(address.uri.port);
+    for (std::string& ip : pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6))
+      items.push_back({server, address.uri.host, std::move(ip), port});
   }
   return items;
 }
