@@ -2,6 +2,7 @@
 //
 // Create nothing: start with TEQORoomEngine::sharedInstance(). Every operation may be called from any thread.
 // Events, errors and results come on threads of the SDK, several at once; a callback may call back in.
+// From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"
 #include "api/RoomChannel/TEQORoomChannel.h"

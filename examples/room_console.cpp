@@ -18,10 +18,12 @@
 #include <thread>
 
 #include "api/Halvern.h"
+#include "nolm/base/text.h"
 #include "platform/json.h"
 #include "tests/service/room_service.h"
 
 using namespace std::chrono_literals;
+using nolm::base::Printable;  // others write what a terminal would take for its own commands
 using platform::Dict;
 using platform::List;
 using platform::Value;
@@ -144,7 +146,9 @@ Dict ToDict(const std::map<std::string, std::string>& texts) {
 
 /// For a person: a line for each entry of a list.
 std::string Readable(const Value& value) {
-  const auto plain = [](const Value& v) { return v.Is<std::string>() ? v.ToText() : platform::ToJson(v); };
+  const auto plain = [](const Value& v) {
+    return v.Is<std::string>() ? Printable(v.ToText()) : platform::ToJson(v);
+  };
   if (!value.Is<List>() && !value.Is<Dict>()) return value.IsNothing() ? "" : plain(value);
   std::string text;
   for (const Value& entry : value.ToList()) text += (text.empty() ? "" : "\n  ") + Readable(entry);
@@ -208,7 +212,7 @@ class Console final : public TEQORoomEngineDelegate,
   }
 
   void onTEQORoomEngineError(std::int64_t code, const std::string& message) override {
-    TellError("engine", code, message, "! " + message);
+    TellError("engine", code, message, "! " + Printable(message));
     if (code == TEQORoomEngineErrorFailedToGetToken) return;  // the SDK asks again
     const std::lock_guard lock(mutex_);
     over_ = message;
@@ -262,7 +266,7 @@ class Console final : public TEQORoomEngineDelegate,
   static std::string Describe(const Dict& info) {
     const Value parsed = platform::ParseJson(info["data"].ToText()).value_or(Value());
     const Dict& data = parsed.ToDict();
-    const auto text = [&](const char* key) { return data[key].ToText(); };
+    const auto text = [&](const char* key) { return Printable(data[key].ToText()); };
     const auto number = [&](const char* key) { return std::to_string(data[key].ToInt()); };
     switch (info["type"].ToInt()) {
       case TEQORoomMessageUserEntered:
@@ -284,7 +288,7 @@ class Console final : public TEQORoomEngineDelegate,
       case TEQORoomMessageAllMuted:
         return data["mute"].ToBool() ? "* everybody is muted" : "* everybody may speak";
       default:
-        return "* message " + std::to_string(info["type"].ToInt()) + " " + info["data"].ToText();
+        return "* message " + std::to_string(info["type"].ToInt()) + " " + Printable(info["data"].ToText());
     }
   }
 

@@ -5,8 +5,9 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
+#include <algorithm>
+#include <charconv>
 #include <cmath>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -22,13 +23,15 @@ class Builder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Builder> 
 
   bool Null() { return Add({}); }
   bool Bool(bool value) { return Add(value); }
-  bool Int(int value) { return Add(value); }
-  bool Uint(unsigned value) { return Add(value); }
-  bool Int64(std::int64_t value) { return Add(value); }
-  bool Uint64(std::uint64_t value) {  // beyond 32 bits; the upper half doesn't fit the signed type
-    return value >> 63 ? Add(static_cast<double>(value)) : Add(value);
+  bool RawNumber(const char* text, unsigned length, bool) {  // the parser itself makes 1e290 of 0e93
+    const char* const end = text + length;
+    std::int64_t whole;
+    if (const auto read = std::from_chars(text, end, whole); read.ec == std::errc() && read.ptr == end)
+      return Add(whole);
+    double real = 0;  // and stays 0 when the number is too small
+    const bool fits = std::from_chars(text, end, real).ec == std::errc();
+    return (fits || std::find(text + 1, end, '-') != end) && Add(real);
   }
-  bool Double(double value) { return Add(value); }
   bool String(const char* text, unsigned length, bool) { return Add(std::string_view(text, length)); }
 
   bool StartArray() { return Open(false); }
@@ -129,13 +132,12 @@ void Write(Writer& writer, const Value& value, std::size_t depth) {
 std::optional<Value> ParseJson(std::string_view text) {
   using namespace rapidjson;
   constexpr unsigned kFlags =
-      kParseIterativeFlag | kParseValidateEncodingFlag | kParseFullPrecisionFlag | kParseStopWhenDoneFlag;
+      kParseIterativeFlag | kParseValidateEncodingFlag | kParseNumbersAsStringsFlag | kParseStopWhenDoneFlag;
   MemoryStream in(text.data(), text.size());
   Reader reader;
   Builder builder;
   if (!reader.Parse<kFlags>(in, builder)) return std::nullopt;
-  const std::string_view rest =
-      text.substr(in.Tell());  // the parser itself would take a zero byte for the end
+  const std::string_view rest = text.substr(in.Tell());  // the parser would take a zero byte for the end
   if (rest.find_first_not_of(" \t\r\n") != rest.npos) return std::nullopt;
   return builder.Take();
 }

@@ -10,8 +10,9 @@
 #include <atomic>
 #include <filesystem>
 #include <memory>
-#include <mutex>
 #include <utility>
+
+#include "nolm/base/callback_slot.h"
 
 namespace platform {
 namespace {
@@ -46,9 +47,8 @@ std::string WifiName(const std::string& interface) {
   return name;
 }
 
-std::mutex source_mutex;
-std::function<Network()>& Source() {
-  static auto* const source = new std::function<Network()>;
+auto& Source() {
+  static auto* const source = new nolm::base::CallbackSlot<Network()>(ReadNetwork);
   return *source;
 }
 
@@ -75,16 +75,10 @@ Network ReadNetwork() {
   return network;
 }
 
-Network CurrentNetwork() {
-  std::unique_lock lock(source_mutex);
-  const auto source = Source();
-  lock.unlock();
-  return source ? source() : ReadNetwork();
-}
+Network CurrentNetwork() { return Source()(); }
 
 void SetNetworkSource(std::function<Network()> source) {
-  std::lock_guard lock(source_mutex);
-  Source().swap(source);
+  Source().Set(source ? std::move(source) : ReadNetwork);
 }
 
 struct Reachability::Watch {

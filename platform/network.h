@@ -23,7 +23,8 @@ struct Network {
 /// What this machine's interfaces say. Of the details only the Wi-Fi's name is filled in.
 Network ReadNetwork();
 
-/// What the SDK goes by: the host's answer, or without one the machine's. From any thread.
+/// What the SDK goes by: the host's answer, or without one the machine's. From any thread. Setting a
+/// source waits until the one before isn't running any more.
 Network CurrentNetwork();
 void SetNetworkSource(std::function<Network()> source);
 

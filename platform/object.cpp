@@ -3,8 +3,8 @@
 #include <dlfcn.h>
 
 #include <filesystem>
-#include <mutex>
 
+#include "nolm/base/registry.h"
 #include "platform/system.h"
 
 namespace platform {
@@ -34,21 +34,10 @@ class FunctionObject : public Object {
   Operations operations_;  // refers to the functions and their names
 };
 
-struct Registry {
-  std::mutex mutex;
-  std::unordered_map<std::string, std::shared_ptr<Object>> classes;
-
-  std::shared_ptr<Object> Find(const std::string& name) {
-    std::lock_guard lock(mutex);
-    const auto at = classes.find(name);
-    return at == classes.end() ? nullptr : at->second;
-  }
-};
-
 // Never destroyed: libraries register and look up while the process starts and ends.
-Registry& Classes() {
-  static auto* const registry = new Registry;
-  return *registry;
+auto& Classes() {
+  static auto* const classes = new nolm::base::Registry<std::string, std::shared_ptr<Object>>;
+  return *classes;
 }
 
 /// The folder of this library. Taken when it is loaded, as the path may be relative to the working folder of
@@ -77,12 +66,11 @@ std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations) {
 }
 
 void RegisterClass(const std::string& name, std::shared_ptr<Object> object) {
-  std::lock_guard lock(Classes().mutex);
-  Classes().classes[name].swap(object);
+  Classes().Add(name, std::move(object));
 }
 
 std::shared_ptr<Object> FindClass(const std::string& name) {
-  if (auto found = Classes().Find(name)) return found;
+  if (const auto found = Classes().Find(name)) return *found;
   const auto owner = kOwners.find(name);
   if (owner == kOwners.end() || LibraryFolder().empty()) return nullptr;
   // Loading runs the library's initialisers, which register its classes; a library that is loaded already, or
@@ -93,7 +81,7 @@ std::shared_ptr<Object> FindClass(const std::string& name) {
     if (std::error_code failed; std::filesystem::exists(path, failed)) SystemLog(dlerror());
     return nullptr;
   }
-  return Classes().Find(name);
+  return Classes().Find(name).value_or(nullptr);
 }
 
 }  // namespace platform

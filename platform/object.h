@@ -1,7 +1,7 @@
 // Objects that answer operations by their text name. Libraries that are loaded at run time meet the
 // components only here, so neither needs the other's headers.
 #pragma once
-#include <limits>
+#include <map>
 #include <memory>
 #include <string>
 #include <string_view>

@@ -8,7 +8,9 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
-#include <mutex>
+#include <utility>
+
+#include "nolm/base/callback_slot.h"
 
 namespace platform {
 namespace {
@@ -67,9 +69,8 @@ std::string DocumentsFolder(const std::string& app_name) {
   return data / app_name;
 }
 
-std::mutex source_mutex;
-std::function<SystemInfo()>& Source() {
-  static auto* const source = new std::function<SystemInfo()>;
+auto& Source() {
+  static auto* const source = new nolm::base::CallbackSlot<SystemInfo()>(ReadSystemInfo);
   return *source;
 }
 
@@ -93,21 +94,14 @@ SystemInfo ReadSystemInfo() {
   return info;
 }
 
-SystemInfo CurrentSystemInfo() {
-  std::unique_lock lock(source_mutex);
-  const auto source = Source();
-  lock.unlock();
-  return source ? source() : ReadSystemInfo();
-}
+SystemInfo CurrentSystemInfo() { return Source()(); }
 
 void SetSystemInfoSource(std::function<SystemInfo()> source) {
-  std::lock_guard lock(source_mutex);
-  Source().swap(source);
+  Source().Set(source ? std::move(source) : ReadSystemInfo);
 }
 
 void SystemLog(std::string_view line) {
-  const std::string whole =
-      std::string(line) + '\n';  // one write, so that lines of several threads don't mix
+  const std::string whole = std::string(line) + '\n';  // in one write, lines of several threads don't mix
   [[maybe_unused]] const auto written = write(STDERR_FILENO, whole.data(), whole.size());
 }
 

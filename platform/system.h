@@ -21,7 +21,8 @@ struct SystemInfo {
 /// What this machine answers.
 SystemInfo ReadSystemInfo();
 
-/// What the SDK goes by: the host's answer, or without one the machine's. From any thread.
+/// What the SDK goes by: the host's answer, or without one the machine's. From any thread. Setting a
+/// source waits until the one before isn't running any more.
 SystemInfo CurrentSystemInfo();
 void SetSystemInfoSource(std::function<SystemInfo()> source);
 

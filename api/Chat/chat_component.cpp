@@ -7,6 +7,7 @@
 
 using namespace tessmar::chat;
 using halvern::CallModule;
+using halvern::IgnoreAnswer;
 using halvern::Run;
 using nolm::base::TextF;
 
@@ -88,12 +89,11 @@ void TEQOChat::sendComment(const std::string& content, const std::map<std::strin
   if (!topic_known) GetTopicInfo(*chatID, nullptr, nullptr);  // for the next comment; this one doesn't wait
 
   TEQOLogDebug("TEQOChat::send message(%@) with chatID:(%@) %@", content, *chatID, userID_);
-  CallModule<ChatModule>(
-      userID_, &ChatRpcInterface::SendComment, {*chatID, content, extension},
-      [onSuccess = std::move(onSuccess)](const SendCommentRsp&) { Run(onSuccess); },
-      [onFailure = std::move(onFailure)](const std::string& message) {
-        Run(onFailure, TEQOChatErrorFailedToSendComment, message);
-      });
+  CallModule<ChatModule>(userID_, &ChatRpcInterface::SendComment, {*chatID, content, extension},
+                         IgnoreAnswer(std::move(onSuccess)),
+                         [onFailure = std::move(onFailure)](const std::string& message) {
+                           Run(onFailure, TEQOChatErrorFailedToSendComment, message);
+                         });
 }
 
 void TEQOChat::queryCommentsWithSortedType(
@@ -124,7 +124,9 @@ void TEQOChat::sendLike() {
 
 void TEQOChat::ArmLikeTimer() {
   like_timer_ = platform::MainQueue().Post(
-      [self = shared_from_this(), generation = like_generation_] { self->FlushLikes(generation); },
+      [weak = weak_from_this(), generation = like_generation_] {
+        if (const auto self = weak.lock()) self->FlushLikes(generation);
+      },
       kLikeInterval);
 }
 
@@ -160,9 +162,8 @@ void TEQOChat::banCommentWithUserID(const std::string& userID, std::int32_t banT
   const auto chatID = this->chatID();
   if (!chatID) return Run(onFailure, "You can't mute user until entered room.");
   TEQOLogDebug("TEQOChat::ban user(%@) for %d seconds", userID, banTimeInSeconds);
-  CallModule<ChatModule>(
-      userID_, &ChatRpcInterface::MuteUser, {*chatID, userID, banTimeInSeconds},
-      [onSuccess = std::move(onSuccess)](const MuteUserRsp&) { Run(onSuccess); }, std::move(onFailure));
+  CallModule<ChatModule>(userID_, &ChatRpcInterface::MuteUser, {*chatID, userID, banTimeInSeconds},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 void TEQOChat::cancelBanCommentWithUserID(const std::string& userID, OnSuccess onSuccess,
@@ -170,16 +171,15 @@ void TEQOChat::cancelBanCommentWithUserID(const std::string& userID, OnSuccess o
   const auto chatID = this->chatID();
   if (!chatID) return Run(onFailure, "You can't unmuted user until entered room.");
   TEQOLogDebug("TEQOChat::cancel ban of user(%@)", userID);
-  CallModule<ChatModule>(
-      userID_, &ChatRpcInterface::CancelMuteUser, {*chatID, userID},
-      [onSuccess = std::move(onSuccess)](const CancelMuteUserRsp&) { Run(onSuccess); }, std::move(onFailure));
+  CallModule<ChatModule>(userID_, &ChatRpcInterface::CancelMuteUser, {*chatID, userID},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 void TEQOChat::banAllComment(bool ban, OnSuccess onSuccess, OnFailure onFailure) {
   const auto chatID = this->chatID();
   if (!chatID) return Run(onFailure, "You can't mute all users until entered room.");
   TEQOLogDebug("TEQOChat::ban all(%d)", ban);
-  const auto succeeded = [onSuccess = std::move(onSuccess)](const auto&) { Run(onSuccess); };
+  const auto succeeded = IgnoreAnswer(std::move(onSuccess));
   if (ban)
     CallModule<ChatModule>(userID_, &ChatRpcInterface::MuteAll, {*chatID}, succeeded, std::move(onFailure));
   else
@@ -191,15 +191,12 @@ void TEQOChat::banAllComment(bool ban, OnSuccess onSuccess, OnFailure onFailure)
 
 void TEQOChat::sendCustomMessage(const std::string& body, const std::vector<std::string>& toUsers,
                                  OnSuccess onSuccess, OnFailure onFailure) {
-  CallModule<ChatModule>(
-      userID_, &ChatRpcInterface::SendCustomMessageToUsers, {chatID().value_or(""), body, toUsers},
-      [onSuccess = std::move(onSuccess)](const SendCustomMessageToUsersRsp&) { Run(onSuccess); },
-      std::move(onFailure));
+  CallModule<ChatModule>(userID_, &ChatRpcInterface::SendCustomMessageToUsers,
+                         {chatID().value_or(""), body, toUsers}, IgnoreAnswer(std::move(onSuccess)),
+                         std::move(onFailure));
 }
 
 void TEQOChat::sendCustomMessageToALL(const std::string& body, OnSuccess onSuccess, OnFailure onFailure) {
-  CallModule<ChatModule>(
-      userID_, &ChatRpcInterface::SendCustomMessage, {chatID().value_or(""), body},
-      [onSuccess = std::move(onSuccess)](const SendCustomMessageRsp&) { Run(onSuccess); },
-      std::move(onFailure));
+  CallModule<ChatModule>(userID_, &ChatRpcInterface::SendCustomMessage, {chatID().value_or(""), body},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }

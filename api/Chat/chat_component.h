@@ -17,7 +17,7 @@ class TEQOChat final : public TEQOChatProtocol, public std::enable_shared_from_t
   explicit TEQOChat(std::string userID) : userID_(std::move(userID)) {}
 
   void setChatID(const std::string& chatID);
-  /// Ends the sending of likes, which keeps the chat alive. Those not sent yet stay counted.
+  /// Ends the sending of likes. Those not sent yet stay counted.
   void destroy();
 
   void getCurrentChatInfo(std::function<void(const platform::Dict& info)> onSuccess,

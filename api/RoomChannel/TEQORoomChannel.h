@@ -24,8 +24,8 @@ enum TEQORoomChannelEvent : std::int64_t {
   TEQORoomChannelEventEntered = 0,
   TEQORoomChannelEventMessageReceived = 1,  // "type" (see below), "message_id", "data"
   TEQORoomChannelEventLeft = 2,
-  TEQORoomChannelEventRoomInfoUpdated =
-      3,  // "type", "title", "notice", "onlineCount", "uv", "pv", "extension"
+  // "type", "title", "notice", "onlineCount", "uv", "pv", "extension"
+  TEQORoomChannelEventRoomInfoUpdated = 3,
 };
 
 /// The "type" of a received message. The families of live, co-hosting and class messages begin at 0x2000,

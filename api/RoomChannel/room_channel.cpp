@@ -10,6 +10,7 @@
 
 using namespace tessmar::room;
 using halvern::CallModule;
+using halvern::IgnoreAnswer;
 using halvern::Run;
 
 TEQORoomBasicInfo halvern::ToBasicInfo(const GetRoomDetailRsp& detail) {
@@ -27,11 +28,6 @@ TEQORoomBasicInfo halvern::ToBasicInfo(const GetRoomDetailRsp& detail) {
     room.pluginInstanceInfo.instanceList.push_back(
         {plugin.pluginId, plugin.instanceId, plugin.createTime, plugin.extension});
   return room;
-}
-
-// Without a leave before it, when the engine ended: the likes' timer would keep the chat for ever.
-TEQORoomChannel::~TEQORoomChannel() {
-  if (chat_) chat_->destroy();
 }
 
 // ---- The delegate ----
@@ -102,13 +98,11 @@ void TEQORoomChannel::Entered(int visit) {
 }
 
 void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
-  const std::string* chatID = nullptr;
   {
     const std::lock_guard lock(mutex_);
     if (visit != visit_) return;
     ownerID_ = detail.ownerId;
     for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
-      if (plugin.pluginId == PluginType::CHAT) chatID = &plugin.instanceId;
       if (plugin.pluginId == PluginType::LIVE) liveID_ = plugin.instanceId;
       if (plugin.pluginId == PluginType::RTC) rtcID_ = plugin.instanceId;
       if (plugin.pluginId == PluginType::WITHEBOARD) whiteboardID_ = plugin.instanceId;
@@ -116,8 +110,9 @@ void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
   }
   TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)",
               nolm::base::Printable(detail.ownerId));
-  if (chatID)
-    if (const auto chat = Chat()) chat->setChatID(*chatID);
+  for (const PluginInstance& plugin : detail.pluginInstanceModelList)
+    if (plugin.pluginId == PluginType::CHAT)
+      if (const auto chat = Chat()) chat->setChatID(plugin.instanceId);
 
   Send(TEQORoomChannelEventEntered, {});
   if (!IsHere(visit)) return;
@@ -173,18 +168,14 @@ void TEQORoomChannel::getRoomDetail(std::function<void(const std::optional<TEQOR
 
 void TEQORoomChannel::updateRoomTitle(const std::string& title, OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogInfo("TEQORoomChannel::updateRoomTitle(%@) by %@", title, userID_);
-  CallModule<RoomModule>(
-      userID_, &RoomRpcInterface::UpdateRoomTitle, {roomID_, title},
-      [onSuccess = std::move(onSuccess)](const UpdateRoomTitleRsp&) { Run(onSuccess); },
-      std::move(onFailure));
+  CallModule<RoomModule>(userID_, &RoomRpcInterface::UpdateRoomTitle, {roomID_, title},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 void TEQORoomChannel::updateRoomNotice(const std::string& notice, OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogInfo("TEQORoomChannel::updateRoomNotice(%@) by %@", notice, userID_);
-  CallModule<RoomModule>(
-      userID_, &RoomRpcInterface::UpdateRoomNotice, {roomID_, notice},
-      [onSuccess = std::move(onSuccess)](const UpdateRoomNoticeRsp&) { Run(onSuccess); },
-      std::move(onFailure));
+  CallModule<RoomModule>(userID_, &RoomRpcInterface::UpdateRoomNotice, {roomID_, notice},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 void TEQORoomChannel::getRoomUserListWithPageNum(
@@ -210,9 +201,8 @@ void TEQORoomChannel::kickRoomUserWithUserID(const std::string& userID, OnSucces
 void TEQORoomChannel::kickRoomUserWithUserID(const std::string& userID, std::int32_t kickedSeconds,
                                              OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogInfo("TEQORoomChannel::kickRoomUser(%@, %d) by %@", userID, kickedSeconds, userID_);
-  CallModule<RoomModule>(
-      userID_, &RoomRpcInterface::KickRoomUser, {roomID_, userID, kickedSeconds},
-      [onSuccess = std::move(onSuccess)](const KickRoomUserRsp&) { Run(onSuccess); }, std::move(onFailure));
+  CallModule<RoomModule>(userID_, &RoomRpcInterface::KickRoomUser, {roomID_, userID, kickedSeconds},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 // ---- Pushes: the service's numbers become the host's, and what isn't in a table is dropped ----

@@ -22,7 +22,6 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
  public:
   TEQORoomChannel(std::string roomID, std::string userID)
       : roomID_(std::move(roomID)), userID_(std::move(userID)) {}
-  ~TEQORoomChannel() override;
 
   void setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) override;
   std::shared_ptr<TEQORoomChannelDelegate> delegate() const override;
@@ -72,6 +71,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::weak_ptr<TEQORoomChannelDelegate> delegate_;
   int visit_ = 0;  // leaving ends one: answers to it that come later are dropped
   bool listening_ = false, entered_ = false;
+  // Kept up to date for the components to come.
   std::string ownerID_, liveID_, rtcID_, whiteboardID_;
   std::shared_ptr<TEQOChat> chat_;
 };

@@ -1,10 +1,8 @@
 #include "api/RoomEngine/TEQORoomEngine.h"
 
 #include <atomic>
-#include <future>
 #include <mutex>
 #include <optional>
-#include <set>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "api/RoomChannel/room_channel.h"
@@ -35,7 +33,7 @@ using platform::Reachability;
 using wqx::WQXConnectionStatus;
 using wqx::WQXError;
 
-constexpr std::chrono::seconds kReleaseLimit{3};
+constexpr std::int32_t kConnStateChange = 801;  // of telemetry's event table
 
 // ---- The reply to a request for tokens ----
 
@@ -131,7 +129,6 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   std::weak_ptr<TEQORoomEngineDelegate> delegate_;
   TEQORoomEngineConfig config_;
   std::string userID_;
-  std::set<std::string> users_;  // all who logged in since the start
   bool starting_ = false;
   std::unique_ptr<Reachability> reachability_;
 };
@@ -203,21 +200,11 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
 void TEQORoomEngine::Impl::Release() {
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
-  const auto users = std::exchange(users_, {});
   starting_ = false;
   lock.unlock();
   reachability.reset();
   TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
 
-  // The modules let go of a user's rooms only with the user's manager. On a thread of the engine's own this
-  // can't be waited for.
-  if (const auto engine = KQVEngine::GetKQVEngine())
-    for (const std::string& user : users) {
-      const auto released = std::make_shared<std::promise<void>>();
-      const auto end = [released](auto&&...) { released->set_value(); };
-      engine->ReleaseKQVManager(user, end, end);
-      released->get_future().wait_for(kReleaseLimit);
-    }
   KQVEngine::ReleaseKQVEngine();
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
 }
@@ -239,10 +226,15 @@ void TEQORoomEngine::Impl::OnReachability(Reachability::Status status) {
 
 // ---- Users ----
 
-bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) const {
+// None for a user without a manager.
+static std::shared_ptr<wqx::WQXAuthService> FindAuthService(const std::string& userID) {
   const auto engine = KQVEngine::GetKQVEngine();
   const auto manager = engine ? engine->GetKQVManager(userID) : nullptr;
-  const auto auth = manager ? manager->GetAuthService() : nullptr;
+  return manager ? manager->GetAuthService() : nullptr;
+}
+
+bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) const {
+  const auto auth = FindAuthService(userID);
   return auth && auth->GetConnectionStatus() == WQXConnectionStatus::CsAuthed;
 }
 
@@ -252,7 +244,6 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
   {
     const std::lock_guard lock(mutex_);
     userID_ = userID;
-    users_.insert(userID);
   }
   if (logined) return Send(TEQORoomEngineEventLoggedIn);
   const auto engine = KQVEngine::GetKQVEngine();
@@ -284,13 +275,12 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
     TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
     return Run(onSuccess);
   }
-  const auto engine = KQVEngine::GetKQVEngine();
-  const auto manager = engine ? engine->GetKQVManager(userID()) : nullptr;
-  const auto auth = manager ? manager->GetAuthService() : nullptr;
+  const auto auth = FindAuthService(userID());
   if (!auth) {
     TEQOLogError("TEQORoomEngine::please login before logout.");
     return Run(onSuccess);
   }
+  auth->RemoveListener(shared_from_this());  // before the host hears: it may log in again there
   auth->Logout(
       [onSuccess] {
         TEQOLogDebug("TEQORoomEngine::logoutSucceeded");
@@ -300,7 +290,6 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
         TEQOLogDebug("TEQORoomEngine::logoutFailed");
         Run(onFailure, ErrorText(error));
       });
-  auth->RemoveListener(shared_from_this());
 }
 
 void TEQORoomEngine::Impl::OnKickout(const std::string& reason) {
@@ -368,11 +357,11 @@ void TEQORoomEngine::Impl::OnConnectionStatusChanged(WQXConnectionStatus status)
   }
   const auto network = Reachability::CurrentStatus();
   TEQOMonitorHubManager::sharedInstance()->reportEvent(
-      801, {{"conn_state", nolm::base::Concat(status)},
-            {"engine_type", nolm::base::Concat(KQVEngine::GetEngineType())},
-            {"net_type", network == Reachability::kReachableViaWifi     ? "3"
-                         : network == Reachability::kReachableViaMobile ? "2"
-                                                                        : "0"}});
+      kConnStateChange, {{"conn_state", nolm::base::Concat(status)},
+                         {"engine_type", nolm::base::Concat(KQVEngine::GetEngineType())},
+                         {"net_type", network == Reachability::kReachableViaWifi     ? "3"
+                                      : network == Reachability::kReachableViaMobile ? "2"
+                                                                                     : "0"}});
 }
 
 // ---- The log of the layers below ----

@@ -33,5 +33,6 @@ void TEQOLoggerManager::log(std::string_view text, std::int64_t level) {
   char stamp[32], fraction[8];
   std::strftime(stamp, sizeof stamp, "%Y-%m-%d %H:%M:%S", &local);
   std::snprintf(fraction, sizeof fraction, ".%03d", static_cast<int>(milliseconds));
-  delegate->onLogMessage(nolm::base::Concat(stamp, fraction, " [Halvern] ", text));
+  // Texts of users and servers are in it; none of them may pass for a line of its own.
+  delegate->onLogMessage(nolm::base::Concat(stamp, fraction, " [Halvern] ", nolm::base::Printable(text)));
 }

@@ -59,19 +59,8 @@ std::string TEQOUtility::signWithString(const std::string& text, const std::stri
 }
 
 std::string TEQOUtility::encodeToPercentEscapeString(std::string_view text) {
-  constexpr std::string_view escaped = "?!@#$^&%*+,:;='\"`<>()[]{}/\\| ";
-  constexpr char digits[] = "0123456789ABCDEF";
-  std::string out;
-  for (const char c : text) {
-    if (escaped.find(c) == std::string_view::npos) {
-      out += c;
-    } else {
-      out += '%';
-      out += digits[c >> 4];
-      out += digits[c & 15];
-    }
-  }
-  return out;
+  static constexpr std::string_view escaped = "?!@#$^&%*+,:;='\"`<>()[]{}/\\| ";
+  return nolm::base::PercentEncode(text, [](char c) { return escaped.find(c) != escaped.npos; });
 }
 
 std::string TEQOUtility::currentDateString() {

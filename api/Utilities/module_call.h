@@ -1,6 +1,7 @@
 // How the components call a signed-in user's modules and tell the host what went wrong.
 #pragma once
 #include <functional>
+#include <map>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -30,6 +31,11 @@ inline platform::Dict ToDict(const std::map<std::string, std::string>& texts) {
 template <class Function, class... Args>
 void Run(const Function& function, const Args&... args) {
   if (function) function(args...);
+}
+
+/// For a call of whose answer only the success matters.
+inline auto IgnoreAnswer(OnSuccess on_success) {
+  return [on_success = std::move(on_success)](const auto&) { Run(on_success); };
 }
 
 /// One call: CallModule<ChatModule>(user, &ChatRpcInterface::SendLike, {topic, 5}, on_success, on_failure).

@@ -1,5 +1,6 @@
 // A user's plain requests and push subscriptions on the messaging backend.
 #pragma once
+#include <map>
 #include <memory>
 
 #include "messaging/engine/wqx_types.h"

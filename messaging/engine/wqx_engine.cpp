@@ -1,7 +1,6 @@
 #include "messaging/engine/wqx_engine.h"
 
 #include <mutex>
-#include <utility>
 
 namespace tessmar::wqx {
 namespace {

@@ -2,7 +2,7 @@
 #pragma once
 #include <memory>
 
-#include "messaging/engine/wqx_module.h"
+#include "messaging/engine/wqx_types.h"
 
 namespace nolm::ryx {
 class UserAgent;

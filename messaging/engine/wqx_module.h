@@ -1,5 +1,6 @@
 // How a module plugs into an engine.
 #pragma once
+#include <map>
 #include <memory>
 #include <vector>
 

@@ -49,18 +49,23 @@ std::string Base64Encode(std::string_view bytes) {
   return out;
 }
 
-std::string UrlEncode(std::string_view text) {
-  constexpr std::string_view kPlain = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_.~";
+std::string PercentEncode(std::string_view text, bool (*escapes)(char c)) {
   constexpr std::string_view kDigits = "0123456789ABCDEF";
   std::string out;
   for (const char c : text) {
     const auto byte = static_cast<unsigned char>(c);
-    if (kPlain.find(c) != kPlain.npos)
-      out += c;
-    else
+    if (escapes(c))
       out += {'%', kDigits[byte >> 4], kDigits[byte & 15]};
+    else
+      out += c;
   }
   return out;
+}
+
+std::string UrlEncode(std::string_view text) {
+  static constexpr std::string_view kPlain =
+      "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_.~";
+  return PercentEncode(text, [](char c) { return kPlain.find(c) == kPlain.npos; });
 }
 
 std::optional<std::string> UrlDecode(std::string_view text) {

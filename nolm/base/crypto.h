@@ -16,6 +16,8 @@ std::string HmacSha1(std::string_view key, std::string_view message);  // 20 byt
 /// With padding and without line breaks.
 std::string Base64Encode(std::string_view bytes);
 
+/// Every byte for which `escapes` holds becomes "%XX".
+std::string PercentEncode(std::string_view text, bool (*escapes)(char c));
 /// Every byte but letters, digits and "-_.~" becomes "%XX".
 std::string UrlEncode(std::string_view text);
 /// Nothing when the text is empty or a "%" isn't followed by two hex digits. A "+" stays as it is.

@@ -40,8 +40,7 @@ std::optional<std::string> Decompress(std::string_view bytes, std::size_t limit)
   SetInput(stream, bytes);
   std::string out;
   int result = Z_OK;
-  while (result == Z_OK &&
-         out.size() < limit) {  // what the peer claims takes no memory, only what comes does
+  while (result == Z_OK && out.size() < limit) {  // memory is taken for what comes, not for what is claimed
     out.resize(std::min(limit, std::max<std::size_t>(2 * out.size(), 4 * bytes.size() + 64)));
     SetOutput(stream, out, stream.total_out);
     result = inflate(&stream, Z_NO_FLUSH);

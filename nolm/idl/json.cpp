@@ -3,9 +3,10 @@
 #include <rapidjson/document.h>
 #include <rapidjson/writer.h>
 
-#include <algorithm>
 #include <charconv>
 #include <cmath>
+
+#include "nolm/base/text.h"
 
 namespace nolm::idl {
 namespace {
@@ -118,12 +119,7 @@ class JsonDecoder final : public Decoder {
     if (value_.IsBool()) return value_.GetBool() ? "true" : "false";
     return value_.IsNull() ? "null" : "";
   }
-  std::string_view Trimmed() const {
-    constexpr std::string_view blanks = " \t\n\v\f\r";
-    std::string_view text = Text();
-    text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
-    return text.substr(0, text.find_last_not_of(blanks) + 1);
-  }
+  std::string_view Trimmed() const { return base::Trim(Text()); }
   bool Empty() const {
     if (value_.IsObject()) return value_.ObjectEmpty();
     if (value_.IsArray()) return value_.Empty();

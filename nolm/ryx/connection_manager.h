@@ -1,6 +1,5 @@
 // The connections of one session: the master, and those that files travel on.
 #pragma once
-#include <atomic>
 #include <cstdint>
 #include <map>
 #include <memory>

@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <future>
-#include <thread>
 #include <utility>
 
 namespace nolm::ryx {

@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 
 #include "nolm/base/logger.h"
 #include "nolm/base/singleton.h"

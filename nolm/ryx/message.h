@@ -10,8 +10,8 @@
 #include <vector>
 
 #include "nolm/base/error_result.h"
+#include "nolm/base/trace.h"
 #include "nolm/ryx/site_type.h"
-#include "nolm/ryx/trace.h"
 
 namespace nolm::ryx {
 

@@ -1,6 +1,5 @@
 #include "nolm/ryx/network_service.h"
 
-#include <utility>
 #include <vector>
 
 namespace nolm::ryx {

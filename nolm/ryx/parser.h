@@ -15,6 +15,7 @@ namespace nolm::ryx {
 class Parser {
  public:
   static constexpr std::size_t kMaxBodySize = 64 << 20;  // as sent, and as inflated
+  static constexpr std::size_t kMaxHeadSize = 1 << 20;   // all lines before the body
 
   void AddBuffer(std::string_view bytes);
 
@@ -32,6 +33,7 @@ class Parser {
   std::string buffer_;
   std::size_t begin_ = 0;             // of the line or body that comes next
   std::size_t searched_ = 0;          // up to here there is no line end
+  std::size_t head_ = 0;              // length of the frame's lines before that
   std::shared_ptr<Message> message_;  // the frame that is being read
   bool in_body_ = false;
 };

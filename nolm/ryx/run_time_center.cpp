@@ -21,6 +21,9 @@ std::filesystem::path CacheFile() {
   return root.empty() ? root : root / "runtime_cache.json";
 }
 
+// Sums of such times can't overflow.
+bool IsTime(std::int64_t milliseconds) { return milliseconds > 0 && milliseconds < std::int64_t{1} << 53; }
+
 }  // namespace
 
 RunTimeCenter& RunTimeCenter::GetInstance() {
@@ -35,7 +38,7 @@ std::int64_t RunTimeCenter::service_time() {
 }
 
 void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_cost) {
-  if (server_time <= 0) return;
+  if (!IsTime(server_time)) return;
   std::unique_lock lock(mutex_);
   if (rt_cost >= rt_cost_ && rt_cost >= 1000 && rt_cost_ != 0) return;
   local_timestamp_ = DateTime::CurrentMillis();
@@ -60,8 +63,8 @@ void RunTimeCenter::LoadLocalSetting() {
   RuntimeCache cache;
   const auto file = CacheFile();
   if (const auto text = file.empty() ? std::nullopt : base::ReadFile(file);
-      text && idl::FromJsonString(*text, &cache) && cache.service_time.has && cache.local_timestamp.has &&
-      cache.rt_cost.has) {
+      text && idl::FromJsonString(*text, &cache) && IsTime(cache.service_time.value) &&
+      IsTime(cache.local_timestamp.value) && cache.rt_cost.has) {
     rt_cost_ = cache.rt_cost.value;
     service_time_ = cache.service_time.value + (local_timestamp_ - cache.local_timestamp.value);
   } else {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "nolm/ryx/address.h"
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/network_service.h"

@@ -1,6 +1,5 @@
 // The coordinator of one user agent: which connection carries what, when to connect, when to register.
 #pragma once
-#include <cstdint>
 #include <memory>
 #include <utility>
 

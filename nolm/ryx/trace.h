@@ -5,8 +5,6 @@
 #include <string>
 #include <vector>
 
-#include "nolm/base/trace.h"
-
 namespace nolm::service {
 
 /// Takes statistics; does nothing unless an owner derives from it.

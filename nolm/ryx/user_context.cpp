@@ -1,5 +1,7 @@
 #include "nolm/ryx/user_context.h"
 
+#include <utility>
+
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {

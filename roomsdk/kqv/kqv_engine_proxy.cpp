@@ -218,8 +218,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       unfinished.swap(tasks_);
     }
     unfinished.push_front(std::exchange(task_, nullptr));
-    callbacks_->Post(
-        [unfinished = std::move(unfinished)]() mutable { unfinished.clear(); });  // they fail there
+    // They fail there.
+    callbacks_->Post([unfinished = std::move(unfinished)]() mutable { unfinished.clear(); });
 
     io_.restart();
     for (auto& [uid, user] : users_) asio::co_spawn(io_, Retire(user), LogFailure);

@@ -264,15 +264,6 @@ void KQVManagerImpl::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success
 
 // ---- Events ----
 
-bool KQVManagerImpl::AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) {
-  if (listener) listeners_.Add(listener.get(), listener);
-  return listener != nullptr;
-}
-
-bool KQVManagerImpl::RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) {
-  return listeners_.Remove(listener.get());
-}
-
 void KQVManagerImpl::OnLinkState(TanvelLinkState state) {
   // Connecting to registered are the statuses 1 to 4. While it gets its tokens, the link isn't connected.
   const bool told = state >= TanvelLinkState::kDisconnected;
@@ -283,7 +274,7 @@ void KQVManagerImpl::OnLinkState(TanvelLinkState state) {
   OnBusinessThread([status](KQVManagerImpl& self) {
     const bool local_login =
         status == WQXConnectionStatus::CsAuthed && std::exchange(self.local_login_due_, false);
-    self.listeners_.ForEach([&](auto*, const auto& listener) {
+    self.listeners_->ForEach([&](auto*, const auto& listener) {
       listener->OnConnectionStatusChanged(status);
       if (local_login) listener->OnLocalLogin();
     });
@@ -293,7 +284,7 @@ void KQVManagerImpl::OnLinkState(TanvelLinkState state) {
 void KQVManagerImpl::OnKickout(const std::string& message) {
   OnBusinessThread([message](KQVManagerImpl& self) {
     self.ForgetTokens();
-    self.listeners_.ForEach([&](auto*, const auto& listener) { listener->OnKickout(message); });
+    self.listeners_->ForEach([&](auto*, const auto& listener) { listener->OnKickout(message); });
   });
 }
 

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "messaging/engine/wqx_module.h"
-#include "nolm/base/registry.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/kqv_services.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
@@ -57,9 +56,6 @@ class KQVManagerImpl final : public KQVManagerEx,
   void Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) override;
   void Kickout(std::int32_t device, const std::string& message, wqx::SuccessFunction on_success,
                wqx::FailureFunction on_failure) override;
-  bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
-  bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
-  void RemoveAllListeners() override { listeners_.Clear(); }
 
  private:
   // The requests on their way, by the link's ids.
@@ -83,7 +79,6 @@ class KQVManagerImpl final : public KQVManagerEx,
   const std::shared_ptr<KQVThreadService> threads_;
   const std::shared_ptr<KQVSyncServiceImpl> sync_ = std::make_shared<KQVSyncServiceImpl>();
   const std::shared_ptr<Calls> calls_ = std::make_shared<Calls>();
-  nolm::base::Registry<wqx::WQXAuthListener*, std::shared_ptr<wqx::WQXAuthListener>> listeners_;
   std::atomic<wqx::WQXConnectionStatus> status_ = wqx::WQXConnectionStatus::CsUnconnected;
 
   // Business thread only:

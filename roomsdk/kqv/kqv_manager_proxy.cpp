@@ -157,13 +157,14 @@ std::int32_t KQVManagerProxy::GetNetType() {
   const auto bound = Bound();
   return bound ? bound->auth->GetNetType() : 0;
 }
+// A backend ends a login behind the caller's back: whoever asks after a logout must not hear of the old one.
 WQXConnectionStatus KQVManagerProxy::GetConnectionStatus() {
   const auto bound = Bound();
-  return bound ? bound->auth->GetConnectionStatus() : WQXConnectionStatus::CsUnconnected;
+  return bound && login_requested_ ? bound->auth->GetConnectionStatus() : WQXConnectionStatus::CsUnconnected;
 }
 bool KQVManagerProxy::IsLocalLogin() {
   const auto bound = Bound();
-  return bound && bound->auth->IsLocalLogin();
+  return bound && login_requested_ && bound->auth->IsLocalLogin();
 }
 
 void KQVManagerProxy::Login() {
@@ -179,7 +180,7 @@ void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFuncti
   const nolm::base::Outcome<wqx::WQXError> outcome(std::move(on_success), std::move(on_failure),
                                                    kErrorKQVEngineShuttingDown);
   std::unique_lock lock(telling_);
-  const bool was_requested = std::exchange(login_requested_, false);
+  const bool was_requested = login_requested_.exchange(false);
   const auto bound = Bound();
   if (was_requested && !(bound && bound->requests)) DeleteCachedTokens(uid_);
   if (was_requested && bound)  // a backend answers on a thread of its own
@@ -200,16 +201,7 @@ void KQVManagerProxy::Kickout(std::int32_t device, const std::string& message,
     on_failure(kErrorKQVManagerNormalFail);
 }
 
-// ---- Listeners ----
-
-bool KQVManagerProxy::AddListener(const std::shared_ptr<WQXAuthListener>& listener) {
-  if (listener) listeners_->Add(listener.get(), listener);
-  return listener != nullptr;
-}
-
-bool KQVManagerProxy::RemoveListener(const std::shared_ptr<WQXAuthListener>& listener) {
-  return listeners_->Remove(listener.get());
-}
+// ---- What is registered with the sync service ----
 
 template <class Key, class Listener>
 bool KQVManagerProxy::Add(SyncRecord<Key, Listener>& record, std::type_identity_t<Key> key,

@@ -1,5 +1,6 @@
 // The user's manager that the application and the modules hold. It stays the same while backends come and go.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <memory>
 #include <mutex>
@@ -9,7 +10,6 @@
 #include <type_traits>
 #include <utility>
 
-#include "nolm/base/registry.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/kqv_services.h"
 #include "roomsdk/kqv/kqv_thread_service.h"
@@ -74,9 +74,6 @@ class KQVManagerProxy final : public KQVManagerEx,
   void Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) override;
   void Kickout(std::int32_t device, const std::string& message, wqx::SuccessFunction on_success,
                wqx::FailureFunction on_failure) override;
-  bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
-  bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
-  void RemoveAllListeners() override { listeners_->Clear(); }
 
   bool AddSyncTopicEventListener(
       const std::string& topic, const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>& listener) override;
@@ -92,7 +89,6 @@ class KQVManagerProxy final : public KQVManagerEx,
                              const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>& handler) override;
 
  private:
-  using AuthListeners = nolm::base::Registry<wqx::WQXAuthListener*, std::shared_ptr<wqx::WQXAuthListener>>;
   class WQXAuthListenerProxy;
   struct Binding {
     std::shared_ptr<KQVManagerEx> requests;  // none on a backend that carries no such requests
@@ -122,13 +118,12 @@ class KQVManagerProxy final : public KQVManagerEx,
 
   const std::string uid_;
   const std::shared_ptr<WorkThread> callbacks_;  // the engine's; it may have ended
-  const std::shared_ptr<AuthListeners> listeners_ = std::make_shared<AuthListeners>();
 
   // Held while a backend is told something, so that it hears all of it in order and a listener is removed
   // from all places or from none. Backends may ask listeners for their names, and that code may call back
   // here.
   std::recursive_mutex telling_;
-  bool login_requested_ = false;
+  std::atomic<bool> login_requested_ = false;  // changed inside
   SyncRecord<const std::string&, wqx::WQXSyncPlusTopicEventListener> topic_listeners_{
       &WQXSyncService::AddSyncTopicEventListener, &WQXSyncService::RemoveSyncTopicEventListener};
   SyncRecord<std::int32_t, wqx::WQXSyncPlusBizEventListener> biz_listeners_{

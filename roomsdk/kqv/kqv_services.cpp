@@ -15,6 +15,14 @@ class WQXSyncPlusAckEmptyImpl final : public wqx::WQXSyncPlusAck {
 
 }  // namespace
 
+bool KQVAuthServiceBase::AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) {
+  if (listener) listeners_->Add(listener.get(), listener);
+  return listener != nullptr;
+}
+bool KQVAuthServiceBase::RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) {
+  return listeners_->Remove(listener.get());
+}
+
 void KQVRpcServiceImpl::Request(const std::string&, const std::string&, const wqx::WQXRpcRequestHeader&,
                                 const std::shared_ptr<wqx::WQXRpcRequestListener>& listener) {
   if (listener) listener->OnFailure(kErrorKQVManagerNormalFail);

@@ -22,9 +22,13 @@ wqx::FailureFunction TellFailure(const std::shared_ptr<Listener>& listener) {
   return [listener](const wqx::WQXError& error) { listener->OnFailure(error); };
 }
 
-/// The listener forms are the function forms.
+/// Keeps the auth listeners. The listener forms of calls are the function forms.
 class KQVAuthServiceBase : public wqx::WQXAuthService {
  public:
+  bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) final;
+  bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) final;
+  void RemoveAllListeners() final { listeners_->Clear(); }
+
   using wqx::WQXAuthService::Kickout;
   using wqx::WQXAuthService::Logout;
   void Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) final {
@@ -34,6 +38,10 @@ class KQVAuthServiceBase : public wqx::WQXAuthService {
                const std::shared_ptr<wqx::WQXKickoutListener>& listener) final {
     Kickout(device, message, TellSuccess(listener), TellFailure(listener));
   }
+
+ protected:
+  using AuthListeners = nolm::base::Registry<wqx::WQXAuthListener*, std::shared_ptr<wqx::WQXAuthListener>>;
+  const std::shared_ptr<AuthListeners> listeners_ = std::make_shared<AuthListeners>();
 };
 
 /// The engine's modules send their calls through `KQVManagerEx::AsyncRequest`: here every request fails.

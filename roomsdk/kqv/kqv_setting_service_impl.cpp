@@ -1,6 +1,7 @@
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
 
 #include "messaging/loop/log_message.h"
+#include "nolm/base/crypto.h"
 
 namespace tessmar::kqv {
 namespace {
@@ -38,17 +39,11 @@ void Replay(const Settings& values, Service& backend) {
 
 // As the service reads it: only what would break the text's form is encoded.
 std::string Encode(std::string_view value) {
-  constexpr std::string_view special = "\\\"^&`<>[]{}";
-  constexpr char digits[] = "0123456789ABCDEF";
-  std::string out;
-  for (const unsigned char c : value.substr(0, value.find('\0'))) {
-    if (c <= ' ' || c >= 0x80 || special.find(static_cast<char>(c)) != special.npos) {
-      out += {'%', digits[c >> 4], digits[c & 15]};
-    } else {
-      out += static_cast<char>(c);
-    }
-  }
-  return out;
+  static constexpr std::string_view special = "\\\"^&`<>[]{}";
+  return nolm::base::PercentEncode(value.substr(0, value.find('\0')), [](char c) {
+    const auto byte = static_cast<unsigned char>(c);
+    return byte <= ' ' || byte >= 0x80 || special.find(c) != special.npos;
+  });
 }
 
 }  // namespace

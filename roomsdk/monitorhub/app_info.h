@@ -1,6 +1,5 @@
 // Whom and what telemetry speaks of.
 #pragma once
-#include <array>
 #include <map>
 #include <mutex>
 #include <string>

@@ -1,7 +1,5 @@
 #include "roomsdk/monitorhub/heartbeat.h"
 
-#include <string_view>
-
 #include "messaging/loop/log_message.h"
 #include "nolm/base/text.h"
 #include "roomsdk/monitorhub/variable.h"

@@ -65,6 +65,11 @@ void ModuleInfo::OnManagerCreateFinished(const WQXUserId& user, const WQXError&)
 }
 void ModuleInfo::OnAppDidEnterBackground() { Log(kInfo, log_prefix_, ", OnAppDidEnterBackground"); }
 void ModuleInfo::OnAppWillEnterForeground() { Log(kInfo, log_prefix_, ", OnAppWillEnterForeground"); }
-void ModuleInfo::OnEngineReleased() { Log(kInfo, log_prefix_, ", OnEngineReleased"); }
+void ModuleInfo::OnEngineReleased() {
+  Log(kInfo, log_prefix_, ", OnEngineReleased");
+  std::map<std::string, std::shared_ptr<ModuleInstance>> ended;  // their managers have gone with the engine
+  const std::lock_guard lock(mutex_);
+  ended.swap(instances_);
+}
 
 }  // namespace network_module_helper

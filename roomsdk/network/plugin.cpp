@@ -1,6 +1,7 @@
 #include "roomsdk/network/plugin.h"
 
 #include "nolm/base/text.h"
+#include "roomsdk/network/room_notification.h"
 
 namespace tessmar::room {
 namespace {
@@ -24,7 +25,7 @@ void Write(Encoder& out, const CreateLiveReq& req) {
                                {"preEndDate", std::to_string(req.preEndDate)},
                                {"coverUrl", req.coverUrl},
                                {"userDefineField", req.userDefineField}};
-  Write(out, CreateInstance{req.roomId, "live", extension});
+  Write(out, CreateInstance{req.roomId, PluginType::LIVE, extension});
 }
 
 void Write(Encoder& out, const CreateRtcReq& req) {
@@ -33,27 +34,28 @@ void Write(Encoder& out, const CreateRtcReq& req) {
                                {"title", req.title},
                                {"preStartTime", std::to_string(req.preStartTime)},
                                {"preEndTime", std::to_string(req.preEndTime)}};
-  Write(out, CreateInstance{req.roomId, "rtc", extension});
+  Write(out, CreateInstance{req.roomId, PluginType::RTC, extension});
 }
 
 void Write(Encoder& out, const CreateChatReq& req) {
-  Write(out, CreateInstance{req.roomId, "chat", StringMap()});
+  Write(out, CreateInstance{req.roomId, PluginType::CHAT, StringMap()});
 }
 void Write(Encoder& out, const CreateWhiteboardReq& req) {
-  Write(out, CreateInstance{req.roomId, "wb", {}});  // unlike a chat's, its extension stays unset
+  // Unlike a chat's, its extension stays unset.
+  Write(out, CreateInstance{req.roomId, PluginType::WITHEBOARD, {}});
 }
 
 void Write(Encoder& out, const DestroyLiveReq& req) {
-  Write(out, DestroyInstanceReq{req.roomId, "live", req.liveId});
+  Write(out, DestroyInstanceReq{req.roomId, PluginType::LIVE, req.liveId});
 }
 void Write(Encoder& out, const DestroyRtcReq& req) {
-  Write(out, DestroyInstanceReq{req.roomId, "rtc", req.conferenceId});
+  Write(out, DestroyInstanceReq{req.roomId, PluginType::RTC, req.conferenceId});
 }
 void Write(Encoder& out, const DestroyChatReq& req) {
-  Write(out, DestroyInstanceReq{req.roomId, "chat", req.chatId});
+  Write(out, DestroyInstanceReq{req.roomId, PluginType::CHAT, req.chatId});
 }
 void Write(Encoder& out, const DestroyWhiteboardReq& req) {
-  Write(out, DestroyInstanceReq{req.roomId, "wb", req.whiteboardId});
+  Write(out, DestroyInstanceReq{req.roomId, PluginType::WITHEBOARD, req.whiteboardId});
 }
 
 bool Read(Decoder& in, CreateLiveRsp& rsp) {

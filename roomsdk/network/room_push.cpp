@@ -35,7 +35,7 @@ const rapidjson::Value& Member(const rapidjson::Value& object, const char* name)
 }
 std::string Text(const rapidjson::Value& object, const char* name) {
   const auto& value = Member(object, name);
-  return value.IsString() ? value.GetString() : "";
+  return value.IsString() ? value.GetString() : "";  // for the service, a zero character ends a text
 }
 int Number(const rapidjson::Value& object, const char* name) {
   const auto& value = Member(object, name);

@@ -137,8 +137,8 @@ TEST_F(ApiTest, StartsOnceAndLogs) {
       std::regex(R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d\.\d{3} \[Halvern\] TEQORoomEngine::kqvEngine started\.)")))
       << started;
   zunaloop::Log(zunaloop::kInfo, "too low");
-  zunaloop::Log(zunaloop::kError, "100%d %@");
-  EXPECT_TRUE(host->log.With("100%d %@", 1).at(0).ends_with("100%d %@"));
+  zunaloop::Log(zunaloop::kError, "100%d %@\nforged");
+  EXPECT_TRUE(host->log.With("100%d %@", 1).at(0).ends_with("100%d %@?forged"));
   EXPECT_TRUE(host->log.With("too low").empty());
 }
 
@@ -336,6 +336,50 @@ TEST_F(ApiTest, EndsAndStartsAgain) {
     if (round == 0) before = threads();
   }
   EXPECT_LE(threads(), before);
+}
+
+TEST_F(ApiTest, LogsInAgainRightAfterALogout) {
+  Start();
+  Login("alice");
+  engine.logout(nullptr, nullptr);
+  Login("alice");
+  std::promise<void> left;
+  engine.logout(
+      [&] {
+        EXPECT_FALSE(engine.isLogined("alice"));
+        left.set_value();
+        engine.loginWithUserID("alice");
+      },
+      nullptr);
+  left.get_future().wait();
+  host->events.With("event 5", 3);
+  EXPECT_TRUE(engine.isLogined("alice"));
+}
+
+TEST_F(ApiTest, EndsInsideACallback) {
+  Start();
+  Login("alice");
+  auto channel = Enter(std::make_shared<Visitor>());
+  const std::weak_ptr<TEQORoomChannelProtocol> room = channel;
+  const auto chat = channel->chat();
+  chat->sendLike();
+  std::promise<void> released;
+  channel->getRoomDetail([&](auto&) {
+    engine.release();
+    released.set_value();
+  });
+  released.get_future().wait();
+  EXPECT_FALSE(engine.isInited());
+  channel.reset();
+  for (int i = 0; i < 6000 && !room.expired(); ++i) std::this_thread::sleep_for(10ms);
+  EXPECT_TRUE(room.expired());
+
+  const auto next = std::make_shared<HostWithTokens>([](auto& reply) { reply({"access", "refresh"}); });
+  engine.setDelegate(next);
+  host = next;
+  Start();
+  Login("alice");
+  Enter(std::make_shared<Visitor>());
 }
 
 TEST(UtilityTest, SignsRequests) {

@@ -56,22 +56,28 @@ class Console {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
-  /// The objects that came and hold a text, once there are so many.
-  std::vector<Dict> With(const std::string& text, std::size_t count = 0) {
+  /// The lines that came and hold a text, once there are so many.
+  std::vector<std::string> Lines(const std::string& text, std::size_t count = 0) {
     std::unique_lock lock(mutex_);
-    std::vector<Dict> found;
+    std::vector<std::string> found;
     const bool came = changed_.wait_for(lock, 60s, [&] {
       found.clear();
       for (const auto& line : lines_)
-        if (line.find(text) != std::string::npos) {
-          const auto parsed = platform::ParseJson(line);
-          EXPECT_TRUE(parsed && parsed->Is<Dict>()) << line;
-          found.push_back(parsed.value_or(platform::Value()).ToDict());
-        }
+        if (line.find(text) != std::string::npos) found.push_back(line);
       return found.size() >= count;
     });
     EXPECT_TRUE(came) << "waited for " << count << " of: " << text;
     if (!came) found.resize(count);
+    return found;
+  }
+  /// The same, as the objects that they are.
+  std::vector<Dict> With(const std::string& text, std::size_t count = 0) {
+    std::vector<Dict> found;
+    for (const auto& line : Lines(text, count)) {
+      const auto parsed = platform::ParseJson(line);
+      EXPECT_TRUE(parsed && parsed->Is<Dict>()) << line;
+      found.push_back(parsed.value_or(platform::Value()).ToDict());
+    }
     return found;
   }
 
@@ -186,6 +192,18 @@ TEST_F(ConsoleTest, AnswersEachCommandOnce) {
             "1say- enter a room first 2enter+ 4nonsense- unknown command 5like- wrong arguments 6title+ "
             "7detail+ 8users+ 9mute-all+ 10comments+ 11logout+ 12detail- logged out 13quit+ ");
   EXPECT_EQ(alice.With(R"("command":"detail")").at(0)["value"].ToDict()["title"], "A room with a \"title\"");
+}
+
+TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {
+  auto arguments = Arguments("bob");
+  arguments.push_back("--text");
+  Console alice(Arguments("alice")), bob(arguments);
+  alice.Write("enter r Alice\n");
+  alice.With(R"("command":"enter")", 1);
+  bob.Write("enter r Bob\n");
+  alice.With(R"(\"nick\":\"Bob\")", 1);
+  alice.Write("title a\x1b]0;b\a\n");
+  EXPECT_EQ(bob.Lines("title", 1).at(0), "  * the title is now: a?]0;b?");
 }
 
 TEST_F(ConsoleTest, RefusesBadOptions) {

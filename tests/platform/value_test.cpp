@@ -41,14 +41,17 @@ TEST(JsonTest, GoesBothWays) {
   ASSERT_TRUE(value);
   EXPECT_EQ(value->ToDict()["a"].ToList()[2].ToInt(), 9007199254740993);
   EXPECT_EQ(ToJson(*value), text);
-  EXPECT_EQ(ParseJson("18446744073709551615")->ToDouble(), 0x1p64);
+  const std::pair<const char*, double> numbers[] = {
+      {"18446744073709551615", 0x1p64},   {"0e93", 0},      {"-0.0e40", 0},
+      {"0.30000000000000004", 0.1 + 0.2}, {"-25E-1", -2.5}, {"1e-400", 0}};
+  for (const auto& [number, value] : numbers) EXPECT_EQ(ParseJson(number)->ToDouble(7), value) << number;
   EXPECT_EQ(ToJson(List{Bytes{1}, INFINITY, "a\xff\xe2\x82", Function()}),
             "[null,null,\"a\uFFFD\uFFFD\uFFFD\",null]");
 }
 
 TEST(JsonTest, RefusesWhatIsNoJson) {
   for (std::string_view text :
-       {"", " ", "{", "[1,]", "{\"a\"}", "1 2", "nul", "\"\xff\"", "[1] x", "1e999"}) {
+       {"", " ", "{", "[1,]", "{\"a\"}", "1 2", "nul", "\"\xff\"", "[1] x", "1e999", "9e308"}) {
     EXPECT_FALSE(ParseJson(text)) << text;
   }
   EXPECT_FALSE(ParseJson(std::string_view("1\0", 2)));

@@ -91,7 +91,7 @@ asio::awaitable<void> Exchange(qloxsdk_httpc& context, boost::system::error_code
   co_await http::async_write(stream, request, redirected);
   if (error) co_return;
 
-  beast::flat_buffer buffer;
+  beast::flat_buffer buffer(32 << 10);  // fields after the body have no other limit, and throw when too long
   http::response<http::string_body> response;
   co_await http::async_read(stream, buffer, response, redirected);
   if (error) co_return;

@@ -1,7 +1,6 @@
 // The log producer's HTTP client: one exchange at a time and thread, over plain TCP.
 #pragma once
 #include <chrono>
-#include <cstdint>
 #include <string>
 #include <string_view>
 #include <system_error>

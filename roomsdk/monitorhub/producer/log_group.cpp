@@ -3,8 +3,8 @@
 #include <lz4.h>
 
 #include <algorithm>
-#include <charconv>
 
+#include "nolm/base/text.h"
 #include "roomsdk/monitorhub/producer/inner_log.h"
 
 namespace {
@@ -81,10 +81,7 @@ void add_source(log_group* group, std::string_view source) {
 }
 
 void add_pack_id(log_group* group, std::string_view prefix, std::uint32_t index) {
-  char digits[8];
-  char* const end = std::to_chars(digits, std::end(digits), index, 16).ptr;
-  std::transform(digits, end, digits, [](char c) { return c >= 'a' ? static_cast<char>(c - 'a' + 'A') : c; });
-  add_tag(group, "__pack_id__", std::string(prefix) + "-" + std::string(digits, end));
+  add_tag(group, "__pack_id__", nolm::base::TextF("%@-%X", prefix, index));
 }
 
 std::optional<lz4_log_buf> serialize_to_proto_buf(log_group group, bool compress) {

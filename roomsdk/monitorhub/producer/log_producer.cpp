@@ -273,7 +273,9 @@ bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const P
   const auto log = [&](log_producer_level level, std::string_view what, const std::string& total = "") {
     producer_log(level, what, ", project : ", config->project, ", logstore : ", config->logstore,
                  ", buffer len : ", package.bytes.size(), ", raw len : ", package.raw_length, total,
-                 ", code : ", result.status, ", error msg : ", nolm::base::Printable(result.error_message));
+                 ", code : ", result.status, ", error msg : ",
+                 // On a network that asks for a login first it may be a whole page.
+                 nolm::base::Printable(std::string_view(result.error_message).substr(0, 1000)));
   };
   const auto now = Clock::now();
   if (outcome.retries) {

@@ -65,15 +65,20 @@ TEST_F(ClockTest, TheServersTimeOutlivesTheProcess) {
   wall += 99999;  // somebody set the clock
   EXPECT_EQ(center.service_time(), 12010);
 
-  const std::tuple<int, int, int> samples[] = {{20000, 1500, 12010}, {30000, 900, 30450}, {0, 1, 30450}};
+  const std::tuple<std::int64_t, int, int> samples[] = {
+      {20000, 1500, 12010}, {30000, 900, 30450}, {0, 1, 30450}, {INT64_MAX, 9, 30450}};
   for (const auto& [time, cost, estimate] : samples) {
     center.set_service_time(time, cost);
     EXPECT_EQ(center.service_time(), estimate);
   }
   EXPECT_EQ(RunTimeCenter().service_time(), 30450);
 
-  ASSERT_TRUE(nolm::base::ReplaceFile(root + "/runtime_cache.json", R"({"service_time":7000})"));
-  EXPECT_EQ(RunTimeCenter().service_time(), wall);
+  for (const char* damaged :
+       {R"({"service_time":7000})",
+        R"({"local_timestamp":-9223372036854775807,"rt_cost":1,"service_time":9223372036854775807})"}) {
+    ASSERT_TRUE(nolm::base::ReplaceFile(root + "/runtime_cache.json", damaged));
+    EXPECT_EQ(RunTimeCenter().service_time(), wall);
+  }
   std::filesystem::remove_all(root);
 }
 

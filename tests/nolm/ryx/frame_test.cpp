@@ -93,10 +93,15 @@ TEST(Parser, ReadsStreamsCutAnywhere) {
       EXPECT_EQ(Read(stream, piece), frames) << stream;
 }
 
-TEST(Parser, ABodyThatGrowsWithoutBoundIsRefused) {
+TEST(Parser, AFrameThatGrowsWithoutBoundIsRefused) {
   const std::string bomb = *nolm::base::Compress(std::string(Parser::kMaxBodySize + 1, 'x'), 1);
   const std::string head = "200\nzip:true\nlen:" + std::to_string(bomb.size()) + "\n\n";
   EXPECT_EQ(Read(head + bomb, std::string::npos), "error");
+
+  std::string lines = "200\n";
+  while (lines.size() < 2 * Parser::kMaxHeadSize) lines += "name:value\n";
+  for (const std::string& endless : {lines, std::string(2 * Parser::kMaxHeadSize, 'x')})
+    EXPECT_EQ(Read(endless, 1000), "error");
 }
 
 }  // namespace

@@ -90,6 +90,8 @@ TEST(LogProducer, JudgesAnswers) {
       {{Status(400, "other")}, {8, 3}},
       {{Status(401)}, {6, 3}},
       {{Status(404, "", false), ""}, {7, 4, 0}},  // not the service's own, then no answer at all
+      {{"HTTP/1.1 200 X\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n" + std::string(70000, 'a') + ":b\r\n\r\n"},
+       {4, 0}},
   };
   for (const auto& expected : cases) {
     std::atomic<std::size_t> next = 0;
@@ -177,7 +179,7 @@ TEST(LogProducer, TellsWhatIsLostAtTheEnd) {
   EXPECT_EQ(std::count(results.begin(), results.end(), LOG_PRODUCER_SEND_EXIT_BUFFERED), 3);
 }
 
-TEST(LogProducer, LogsNoSecrets) {
+TEST(LogProducer, LogsNeitherSecretsNorWholePages) {
   std::string text;
   std::mutex mutex;
   zunaloop::SetLogSettings({"", zunaloop::kDebug, [&](int, const std::string& line) {
@@ -185,13 +187,17 @@ TEST(LogProducer, LogsNoSecrets) {
                               text += line;
                             }});
   producer_log_set_level(LOG_PRODUCER_LEVEL_TRACE);
-  HttpServer server;
+  std::atomic<int> answers = 0;
+  HttpServer server(
+      [&](const auto&) { return answers++ == 0 ? Status(500, std::string(5000, 'e')) : HttpServer::kOk; });
   Producer producer(server);
   producer.config->credentials = {"the-id", "the-secret", "the-token"};
   log_producer_client_add_log(producer.Start(), kPair, true);
   producer.End();
   zunaloop::SetLogSettings({});
   EXPECT_NE(text.find("x-log-bodyrawsize: 62"), text.npos);
+  EXPECT_NE(text.find("error msg : eee"), text.npos);
+  EXPECT_EQ(text.find(std::string(2000, 'e')), text.npos);
   for (const char* secret : {"the-id", "the-secret", "the-token", "LOG "})
     EXPECT_EQ(text.find(secret), text.npos) << text;
 }

@@ -110,13 +110,13 @@ TEST_F(Pushes, ReachTheCallbackOfTheirPluginInOrder) {
   for (const char* plugin : {"live", "chat", "rtc", "class", "doc", "wb", "Live"})
     items.push_back(
         Item("m", nolm::base::Concat(R"({"roomId":"r","data":"d","type":7,"pluginId":")", plugin, "\"}")));
-  items.push_back(Item("", R"({"roomId":"r"})"));
+  items.push_back(Item("", R"({"roomId":"r","data":"a\u0000b"})"));
   items.push_back(Item("m", R"({"roomId":"nobody there"})"));
   for (const char* type : {"\"5\"", "5.0", "3000000000", "-5"})
     items.push_back(Item("t\nforged", nolm::base::Concat(R"({"roomId":"r","type":)", type, "}")));
   Deliver(items);
   EXPECT_EQ(heard,
-            "live:m:7:d chat:m:7:d rtc:m:7:d class:m:7:d doc:m:7:d room:m:7:d room:m:7:d room::0: "
+            "live:m:7:d chat:m:7:d rtc:m:7:d class:m:7:d doc:m:7:d room:m:7:d room:m:7:d room::0:a "
             "room:t\nforged:0: room:t\nforged:0: room:t\nforged:0: room:t\nforged:-5: ");
   EXPECT_TRUE(log.ends_with(" OnReceiveSyncData. msg_type: -5. message_id: t?forged\n")) << log;
 
