@@ -340,8 +340,10 @@ class Engine : public testing::Test {
 
 template <class Condition>
 bool Until(Condition condition) {
-  for (int i = 0; i < 2000 && !condition(); ++i) std::this_thread::sleep_for(10ms);
-  return condition();
+  for (int i = 0; i < 2000; ++i, std::this_thread::sleep_for(10ms))
+    if (condition())
+      return true;  // it needn't stay so: ending threads make the system's list of them flicker
+  return false;
 }
 
 TEST_F(Engine, StartsOnceAndTellsItsModulesInTheirOrder) {
