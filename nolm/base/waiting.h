@@ -1,4 +1,9 @@
-// How a coroutine waits for other threads. A file that includes this includes Asio.
+// How a coroutine waits, for a time or for other threads. A file that includes this includes Asio.
+//
+// Before you write a coroutine: g++ 12 destroys some temporaries twice when they stand in one expression with
+// a `co_await`: aggregates (`F(Record{…})`, `F({…})`), lambdas that capture by value, and `F(c ? T(1) :
+// T(2))`. Give them a line of their own and move them in, or build them in a plain function that returns the
+// awaitable. AddressSanitizer finds what slips through.
 #pragma once
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
@@ -13,6 +18,14 @@
 #include <utility>
 
 namespace nolm::base {
+
+inline boost::asio::awaitable<void> SleepUntil(std::chrono::steady_clock::time_point time) {
+  boost::asio::steady_timer timer(co_await boost::asio::this_coro::executor, time);
+  co_await timer.async_wait(boost::asio::use_awaitable);
+}
+inline boost::asio::awaitable<void> Sleep(std::chrono::steady_clock::duration time) {
+  return SleepUntil(std::chrono::steady_clock::now() + time);
+}
 
 /// Wakes a coroutine from any thread. A notify before the wait isn't lost, several before it count once.
 /// Copies stand for the same event. One coroutine waits at a time, on an executor that runs one handler at a

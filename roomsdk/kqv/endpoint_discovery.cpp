@@ -64,11 +64,6 @@ awaitable<bool> Exchange(const std::string& host, std::uint16_t port, const std:
   }
 }
 
-awaitable<void> Sleep(std::chrono::milliseconds time) {
-  asio::steady_timer timer(co_await asio::this_coro::executor, time);
-  co_await timer.async_wait(asio::use_awaitable);
-}
-
 }  // namespace
 
 awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit) {
@@ -81,8 +76,9 @@ awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::mill
     Parser reply;
     reply.eager(true);
     reply.body_limit(1 << 20);
-    const auto ended = co_await (
-        Exchange(deployment.discovery_host, deployment.discovery_port, request, reply) || Sleep(limit));
+    const auto ended =
+        co_await (Exchange(deployment.discovery_host, deployment.discovery_port, request, reply) ||
+                  nolm::base::Sleep(limit));
     if (ended.index() != 0 || !std::get<0>(ended)) continue;
     body = reply.get().body();
     if (reply.get().result() == http::status::ok) break;

@@ -342,8 +342,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       else if (!list.meta.empty() && list.meta != endpoints_->meta)
         newer_endpoints_ = list;
       work_.Notify();
-      const Event pause;
-      co_await pause.Wait(options_.login_limit);
+      co_await nolm::base::Sleep(options_.login_limit);
     }
   }
 

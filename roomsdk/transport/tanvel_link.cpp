@@ -30,18 +30,13 @@
 namespace asio = boost::asio;
 using asio::awaitable, asio::use_awaitable, asio::ip::tcp;
 using nolm::base::CallbackSlot, nolm::base::Event, nolm::base::OneShot;
+using nolm::base::Sleep, nolm::base::SleepUntil;
 using zunaloop::Log;
 
 namespace tanvel_client {
 namespace {
 
 using Clock = std::chrono::steady_clock;
-
-awaitable<void> SleepUntil(Clock::time_point time) {
-  asio::steady_timer timer(co_await asio::this_coro::executor, time);
-  co_await timer.async_wait(use_awaitable);
-}
-awaitable<void> Sleep(Clock::duration time) { return SleepUntil(Clock::now() + time); }
 
 /// Ends like `task`, and with a log line where that would fail: `||` goes on waiting for the other side then,
 /// without a word. A cancelled one hasn't failed.
