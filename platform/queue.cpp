@@ -1,25 +1,21 @@
 #include "platform/queue.h"
 
-#include <pthread.h>
-
 #include <utility>
 
 #include "nolm/base/task_loop.h"
+#include "nolm/base/thread.h"
 
 namespace platform {
 
 SerialQueue::SerialQueue(const std::string& name)
-    : loop_(std::make_shared<nolm::base::TaskLoop>()), thread_([loop = loop_] { loop->Run(); }) {
-  pthread_setname_np(thread_.native_handle(), name.substr(0, 15).c_str());  // the kernel refuses longer ones
-}
+    : loop_(std::make_shared<nolm::base::TaskLoop>()), thread_([loop = loop_, name] {
+        nolm::base::NameThisThread(name);
+        loop->Run();
+      }) {}
 
 SerialQueue::~SerialQueue() {
   loop_->Quit();
-  if (IsCurrent()) {
-    thread_.detach();
-  } else {
-    thread_.join();
-  }
+  nolm::base::JoinOrDetach(thread_);
 }
 
 std::uint64_t SerialQueue::Post(Task task, std::chrono::milliseconds delay) {

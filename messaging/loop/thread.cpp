@@ -1,26 +1,15 @@
 #include "messaging/loop/thread.h"
 
-#include <pthread.h>
-
 #include <algorithm>
 #include <utility>
 
 #include "messaging/loop/log_message.h"
+#include "nolm/base/thread.h"
 
 namespace zunaloop {
 namespace {
 
 thread_local std::shared_ptr<TaskRunner> current_runner;
-
-// A thread can't wait for its own end: it goes on, and holds what it needs for that.
-bool JoinOrDetach(std::thread& thread) {
-  if (thread.get_id() != std::this_thread::get_id()) {
-    thread.join();
-    return true;
-  }
-  thread.detach();
-  return false;
-}
 
 }  // namespace
 
@@ -33,13 +22,9 @@ void RunNowOrPostTask(TaskRunner& runner, TaskRunner::Task task) {
     runner.Post(std::move(task));
 }
 
-void SetCurrentThreadName(const std::string& name) {
-  pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
-}
-
 Thread::Thread(std::string name)
     : name_(std::move(name)), thread_([name = name_, runner = runner_] {
-        SetCurrentThreadName(name);
+        nolm::base::NameThisThread(name);
         current_runner = runner;
         runner->Run();
         current_runner = nullptr;
@@ -48,7 +33,7 @@ Thread::Thread(std::string name)
 void Thread::Join() {
   if (!thread_.joinable()) return;
   runner_->Quit();
-  if (!JoinOrDetach(thread_)) Log(kWarning, "thread:", name_, " detached");
+  if (!nolm::base::JoinOrDetach(thread_)) Log(kWarning, "thread:", name_, " detached");
 }
 
 void ConcurrentTaskRunner::PostTask(Task task, std::size_t worker) {
@@ -88,7 +73,7 @@ ConcurrentMessageLoop::ConcurrentMessageLoop(std::size_t workers)
     : runner_(new ConcurrentTaskRunner(std::max<std::size_t>(workers, 1))) {
   for (std::size_t i = 0; i < std::max<std::size_t>(workers, 1); ++i)
     threads_.emplace_back([i, runner = runner_] {
-      SetCurrentThreadName("xoj.loop.worker." + std::to_string(i));
+      nolm::base::NameThisThread("xoj.loop.worker." + std::to_string(i));
       runner->Run(i);
     });
 }
@@ -99,7 +84,7 @@ ConcurrentMessageLoop::~ConcurrentMessageLoop() {
     runner_->ended_ = true;
   }
   runner_->changed_.notify_all();
-  std::for_each(threads_.begin(), threads_.end(), JoinOrDetach);
+  std::for_each(threads_.begin(), threads_.end(), nolm::base::JoinOrDetach);
 }
 
 bool ConcurrentMessageLoop::CurrentlyOnWorkerThread() const {

@@ -25,9 +25,6 @@ std::shared_ptr<TaskRunner> GetCurrentTaskRunner();
 /// Runs the task at once when the caller is on the runner's thread, else posts it.
 void RunNowOrPostTask(TaskRunner& runner, TaskRunner::Task task);
 
-/// The kernel keeps the first 15 bytes.
-void SetCurrentThreadName(const std::string& name);
-
 /// A thread with a queue of its own.
 class Thread {
  public:

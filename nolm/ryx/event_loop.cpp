@@ -1,25 +1,22 @@
 #include "nolm/ryx/event_loop.h"
 
-#include <pthread.h>
-
 #include <chrono>
 #include <future>
 #include <utility>
+
+#include "nolm/base/thread.h"
 
 namespace nolm::ryx {
 
 DispatchCenter::DispatchCenter(std::string name)
     : name_(std::move(name)), thread_([queue = queue_, name = name_] {
-        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());  // the kernel takes no more
+        base::NameThisThread(name);
         queue->Run();
       }) {}
 
 DispatchCenter::~DispatchCenter() {
   queue_->Quit();
-  if (queue_->OnThisThread())
-    thread_.detach();  // the queue lives on with its thread
-  else
-    thread_.join();
+  base::JoinOrDetach(thread_);
 }
 
 EventLoop::EventLoop(std::string name, const DispatchCenter& center, const std::string& unique_mark)

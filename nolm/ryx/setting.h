@@ -33,7 +33,8 @@ struct Setting {
 
   /// The settings as they are now. What a caller holds never changes.
   static std::shared_ptr<const Setting> Get();
-  /// Changes a copy and puts it in place. From any thread.
+  /// Changes a copy and puts it in place, one change after the other: `change` only sets fields. From any
+  /// thread.
   ///   Setting::Update([&](Setting& setting) { setting.app_key = key; });
   static void Update(const std::function<void(Setting& setting)>& change);
   /// Back to the defaults.

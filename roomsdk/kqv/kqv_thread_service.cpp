@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "messaging/loop/log_message.h"
+#include "nolm/base/thread.h"
 
 namespace tessmar::kqv {
 
@@ -27,11 +28,7 @@ void WorkThread::Post(std::function<void()> task) {
 
 void WorkThread::End() {
   loop_->Quit();
-  if (!thread_.joinable()) return;
-  if (loop_->OnThisThread())
-    thread_.detach();
-  else
-    thread_.join();
+  nolm::base::JoinOrDetach(thread_);
 }
 
 KQVThreadService::KQVThreadService() { zunaloop::Log(zunaloop::kInfo, "[kqv]thread service impl created"); }

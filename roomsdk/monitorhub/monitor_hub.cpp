@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "nolm/base/thread.h"
 #include "roomsdk/monitorhub/metrics.h"
 #include "roomsdk/monitorhub/transport_qlox_putwebtracking.h"
 #include "roomsdk/monitorhub/transport_qlox_sdk.h"
@@ -170,10 +171,7 @@ void MonitorHubManager::Stop() {
     stopped_ = true;
   }
   wake_.notify_all();
-  if (thread_.get_id() == std::this_thread::get_id())
-    thread_.detach();
-  else
-    thread_.join();
+  nolm::base::JoinOrDetach(thread_);
 
   std::unique_lock lock(transport_mutex_);
   const auto transport = std::move(transport_);
