@@ -63,16 +63,14 @@ BENCHMARK(Read<nolm::idl::ToJsonString<GetRoomDetailRsp>, nolm::idl::FromJsonStr
 void PostFromFourThreads(benchmark::State& state) {
   constexpr int kTasks = 1'000'000;
   for (auto _ : state) {
-    nolm::base::TaskLoop loop;
-    std::thread runner([&] { loop.Run(); });
+    nolm::base::WorkThread loop("loop");
     std::vector<std::thread> posters;
     for (int i = 0; i < 4; ++i)
       posters.emplace_back([&] {
-        for (int j = 0; j < kTasks / 4; ++j) loop.Post([] {});
+        for (int j = 0; j < kTasks / 4; ++j) loop->Post([] {});
       });
     for (std::thread& poster : posters) poster.join();
-    loop.Quit();
-    runner.join();
+    loop->End();
   }
   state.SetItemsProcessed(state.iterations() * kTasks);
 }

@@ -3,20 +3,12 @@
 #include <utility>
 
 #include "nolm/base/task_loop.h"
-#include "nolm/base/thread.h"
 
 namespace platform {
 
-SerialQueue::SerialQueue(const std::string& name)
-    : loop_(std::make_shared<nolm::base::TaskLoop>()), thread_([loop = loop_, name] {
-        nolm::base::NameThisThread(name);
-        loop->Run();
-      }) {}
+SerialQueue::SerialQueue(const std::string& name) : loop_(std::make_shared<nolm::base::TaskLoop>(name)) {}
 
-SerialQueue::~SerialQueue() {
-  loop_->Quit();
-  nolm::base::JoinOrDetach(thread_);
-}
+SerialQueue::~SerialQueue() { loop_->End(); }
 
 std::uint64_t SerialQueue::Post(Task task, std::chrono::milliseconds delay) {
   return loop_->Post(std::move(task), delay);

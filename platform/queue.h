@@ -5,7 +5,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <thread>
 
 namespace nolm::base {
 class TaskLoop;
@@ -13,7 +12,8 @@ class TaskLoop;
 
 namespace [[gnu::visibility("default")]] platform {
 
-/// From any thread. Tasks run in the order of their due times, equal ones in the order of posting.
+/// From any thread. The thread starts with the first task. Tasks run in the order of their due times, equal
+/// ones in the order of posting.
 class SerialQueue {
  public:
   using Task = std::function<void()>;
@@ -23,13 +23,12 @@ class SerialQueue {
   ~SerialQueue();
   SerialQueue(const SerialQueue&) = delete;
 
-  std::uint64_t Post(Task task, std::chrono::milliseconds delay = {});  // never runs at once; answers an id
+  std::uint64_t Post(Task task, std::chrono::milliseconds delay = {});  // never runs at once; returns an id
   bool Cancel(std::uint64_t id);  // false when it runs, ran or never was
   bool IsCurrent() const;         // whether the caller runs on it
 
  private:
-  std::shared_ptr<nolm::base::TaskLoop> loop_;  // shared with the thread, which may outlive the queue
-  std::thread thread_;
+  const std::shared_ptr<nolm::base::TaskLoop> loop_;  // shared with its thread, which may outlive the queue
 };
 
 /// The process's main queue, which lives to its end.

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <utility>
 
+#include "nolm/base/guarded.h"
+
 namespace zunaloop {
 namespace {
 
@@ -34,6 +36,14 @@ std::string_view ShownPath(int severity, std::string_view path) {
   while (path.starts_with("../")) path.remove_prefix(3);
   return path;
 }
+
+// Exceptions that end on one of our threads are lines of this log.
+[[maybe_unused]] const bool takes_exceptions = [] {
+  nolm::base::exception_log = [](std::string_view where, std::string_view what) {
+    Log(kError, "an exception ended in ", where, ": ", what);
+  };
+  return true;
+}();
 
 }  // namespace
 

@@ -3,39 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "messaging/loop/log_message.h"
 #include "nolm/base/thread.h"
 
 namespace zunaloop {
-namespace {
-
-thread_local std::shared_ptr<TaskRunner> current_runner;
-
-}  // namespace
-
-std::shared_ptr<TaskRunner> GetCurrentTaskRunner() { return current_runner; }
-
-void RunNowOrPostTask(TaskRunner& runner, TaskRunner::Task task) {
-  if (runner.OnThisThread())
-    task();
-  else
-    runner.Post(std::move(task));
-}
-
-Thread::Thread(std::string name)
-    : name_(std::move(name)), thread_([name = name_, runner = runner_] {
-        nolm::base::NameThisThread(name);
-        current_runner = runner;
-        runner->Run();
-        current_runner = nullptr;
-      }) {}
-
-void Thread::Join() {
-  if (!thread_.joinable()) return;
-  runner_->Quit();
-  if (!nolm::base::JoinOrDetach(thread_)) Log(kWarning, "thread:", name_, " detached");
-}
-
 void ConcurrentTaskRunner::PostTask(Task task, std::size_t worker) {
   if (!task) return;
   std::unique_lock lock(mutex_);

@@ -1,4 +1,4 @@
-// Threads that run tasks: one thread with a queue, and a pool of workers.
+// A pool of workers.
 #pragma once
 #include <condition_variable>
 #include <cstddef>
@@ -8,41 +8,10 @@
 #include <limits>
 #include <memory>
 #include <mutex>
-#include <string>
 #include <thread>
 #include <vector>
 
-#include "nolm/base/task_loop.h"
-
 namespace zunaloop {
-
-/// What a thread hands out for posting to it. Tasks that it drops after its end die on the poster's thread.
-using TaskRunner = nolm::base::TaskLoop;
-
-/// The runner whose task the caller is in, or none.
-std::shared_ptr<TaskRunner> GetCurrentTaskRunner();
-
-/// Runs the task at once when the caller is on the runner's thread, else posts it.
-void RunNowOrPostTask(TaskRunner& runner, TaskRunner::Task task);
-
-/// A thread with a queue of its own.
-class Thread {
- public:
-  explicit Thread(std::string name);
-  Thread(const Thread&) = delete;
-  ~Thread() { Join(); }
-
-  const std::shared_ptr<TaskRunner>& GetTaskRunner() const { return runner_; }
-
-  /// Runs what is due, drops what comes later, and waits for the end. On the thread itself it can't wait: the
-  /// thread then ends alone.
-  void Join();
-
- private:
-  const std::string name_;
-  const std::shared_ptr<TaskRunner> runner_ = std::make_shared<TaskRunner>();
-  std::thread thread_;
-};
 
 /// The queues of a worker pool. May be held longer than the pool.
 class ConcurrentTaskRunner {

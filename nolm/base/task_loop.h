@@ -1,4 +1,4 @@
-// The queue under every message loop, dispatch thread, timer and alarm of the system.
+// The one kind of thread that works through a queue.
 #pragma once
 #include <algorithm>
 #include <atomic>
@@ -11,26 +11,37 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "nolm/base/guarded.h"
+#include "nolm/base/thread.h"
+
 namespace nolm::base {
 
-/// Runs tasks one after the other on the thread that calls `Run`: the earlier due time first, then the
-/// earlier post. Everything else may be called from any thread, the running task included. Whoever runs it
-/// holds it in a shared_ptr, so that what stands over it may go while a task runs.
+/// Runs tasks one after the other on a thread of its own: the earlier due time first, then the earlier post.
+/// An exception out of a task is logged, and the next task follows. The thread starts with the first task.
+/// Everything may be called from any thread, the running task included. A `WorkThread` owns and ends it;
+/// whoever only posts may hold it longer.
 class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
  public:
   using Clock = std::chrono::steady_clock;
   using Task = std::function<void()>;
 
-  /// Answers the task's id, counted from 1. After the end it answers 0, and the task dies unrun. The owner is
-  /// a tag for `CancelOwned`.
+  explicit TaskLoop(std::string name) : name_(std::move(name)) {}
+  TaskLoop(const TaskLoop&) = delete;
+
+  const std::string& name() const { return name_; }
+
+  /// Returns the task's id, counted from 1. After the end, and when the system refuses the thread, it returns
+  /// 0, and the task dies unrun. The owner is a tag for `CancelOwned`.
   std::uint64_t Post(Task task, Clock::duration delay = {}, const void* owner = nullptr) {
-    const auto due = Clock::now() + delay;
+    const auto now = Clock::now();
+    const auto due = delay < Clock::time_point::max() - now ? now + delay : Clock::time_point::max();
     std::unique_lock lock(mutex_);
-    if (ended_) return 0;
+    if (ended_ || !HasThread()) return 0;
     Item item{due, ++last_id_, owner, std::move(task)};
     if (delay > Clock::duration::zero())
       later_.emplace(due, std::move(item));
@@ -59,17 +70,42 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
       changed_.wait(lock, [&] { return running_ != running; });
   }
 
-  /// Ends the loop behind all tasks that are due by now. The others die unrun, on the loop's thread.
-  void Quit() {
+  /// Ends the loop behind all tasks that are due by now; the others die unrun, on the loop's thread. Waits
+  /// for that, unless it is called there.
+  void End() {
+    std::unique_lock lock(mutex_);
+    std::thread thread = std::exchange(thread_, {});
+    if (!thread.joinable()) {  // nothing was ever posted, or somebody has ended it already
+      ended_ |= !started_;
+      return;
+    }
+    lock.unlock();
     Post([this] {
       std::lock_guard lock(mutex_);
       ended_ = true;
     });
+    JoinOrDetach(thread);
   }
 
-  /// Runs tasks until the loop ends. Called once.
+  /// Whether the caller is in one of its tasks.
+  bool OnThisThread() const { return running_on_ == std::this_thread::get_id(); }
+
+ private:
+  struct Item {
+    Clock::time_point due;
+    std::uint64_t id;
+    const void* owner;
+    Task task;
+  };
+
+  // Inside the lock.
+  bool HasThread() {
+    return started_ ||
+           (started_ = StartThread(&thread_, name_, [self = shared_from_this()] { self->Run(); }));
+  }
+
   void Run() {
-    thread_ = std::this_thread::get_id();
+    running_on_ = std::this_thread::get_id();
     std::unique_lock lock(mutex_);
     while (!ended_) {
       const auto due = later_.empty() ? Clock::time_point::max() : later_.begin()->first;
@@ -84,7 +120,7 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
       running_ = item.id;
       running_owner_ = item.owner;
       lock.unlock();
-      item.task();
+      Guarded(name_, item.task);
       item.task = nullptr;  // what the task holds dies here too
       lock.lock();
       running_ = 0;
@@ -93,19 +129,8 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
     auto dropped = std::pair(std::move(now_), std::move(later_));
     lock.unlock();
     dropped = {};
-    thread_ = std::thread::id();  // a later thread may get the same id
+    running_on_ = std::thread::id();  // a later thread may get the same id
   }
-
-  /// Whether the caller is on the thread that runs the loop.
-  bool OnThisThread() const { return thread_ == std::this_thread::get_id(); }
-
- private:
-  struct Item {
-    Clock::time_point due;
-    std::uint64_t id;
-    const void* owner;
-    Task task;
-  };
 
   // The caller lets them die, outside the lock.
   template <class Predicate>
@@ -124,8 +149,11 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
     return taken;
   }
 
+  const std::string name_;
   std::mutex mutex_;
   std::condition_variable changed_;
+  std::thread thread_;
+  bool started_ = false;
   std::deque<Item> now_;  // most tasks have no delay, and need no sorting
   std::multimap<Clock::time_point, Item> later_;
   std::uint64_t last_id_ = 0;
@@ -133,7 +161,21 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
   const void* running_owner_ = nullptr;
   bool sleeps_ = false;
   bool ended_ = false;
-  std::atomic<std::thread::id> thread_;
+  std::atomic<std::thread::id> running_on_;
+};
+
+/// Owns a loop, and ends it when it goes.
+class WorkThread {
+ public:
+  explicit WorkThread(std::string name) : loop_(std::make_shared<TaskLoop>(std::move(name))) {}
+  ~WorkThread() { loop_->End(); }
+  WorkThread(const WorkThread&) = delete;
+
+  TaskLoop* operator->() const { return loop_.get(); }
+  const std::shared_ptr<TaskLoop>& loop() const { return loop_; }
+
+ private:
+  const std::shared_ptr<TaskLoop> loop_;
 };
 
 }  // namespace nolm::base

@@ -4,24 +4,11 @@
 #include <future>
 #include <utility>
 
-#include "nolm/base/thread.h"
-
 namespace nolm::ryx {
-
-DispatchCenter::DispatchCenter(std::string name)
-    : name_(std::move(name)), thread_([queue = queue_, name = name_] {
-        base::NameThisThread(name);
-        queue->Run();
-      }) {}
-
-DispatchCenter::~DispatchCenter() {
-  queue_->Quit();
-  base::JoinOrDetach(thread_);
-}
 
 EventLoop::EventLoop(std::string name, const DispatchCenter& center, const std::string& unique_mark)
     : name_(std::move(name)),
-      queue_(center.queue()),
+      queue_(center.loop()),
       logger_(base::LoggerFactory::GetLogger("nolm.ryx").set_unique_mark(unique_mark)) {}
 
 EventLoop::~EventLoop() {

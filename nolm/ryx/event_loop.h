@@ -6,7 +6,6 @@
 #include <functional>
 #include <memory>
 #include <string>
-#include <thread>
 
 #include "nolm/base/logger.h"
 #include "nolm/base/singleton.h"
@@ -14,20 +13,9 @@
 
 namespace nolm::ryx {
 
-/// One thread that serves any number of event loops. It runs as long as this object lives; then it runs what
-/// is due and ends, and its loops refuse tasks.
-class DispatchCenter {
- public:
-  explicit DispatchCenter(std::string name);
-  ~DispatchCenter();
-
-  const std::shared_ptr<base::TaskLoop>& queue() const { return queue_; }
-
- private:
-  const std::string name_;
-  const std::shared_ptr<base::TaskLoop> queue_ = std::make_shared<base::TaskLoop>();
-  std::thread thread_;
-};
+/// One thread that serves any number of event loops. When it goes it runs what is due, and its loops refuse
+/// tasks.
+using DispatchCenter = base::WorkThread;
 
 /// The threads that all user agents share, one for each kind of work. They run from the first use on;
 /// `Destroy` ends them.

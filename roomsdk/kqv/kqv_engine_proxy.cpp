@@ -98,7 +98,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       running_ = false;
     }
     end_.Notify();
-    if (on_engine_thread)
+    if (nolm::base::on_sdk_thread)
       main_.detach();
     else
       main_.join();
@@ -207,7 +207,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     // Engines share the cache store: the next one begins when this one has closed it.
     static std::mutex& turn = *new std::mutex;
     const std::lock_guard lock(turn);
-    on_engine_thread = true;
+    nolm::base::on_sdk_thread = true;
 
     asio::co_spawn(io_, Live(), LogFailure);
     io_.run();
@@ -515,7 +515,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       std::make_shared<KQVSettingServiceImpl>(Settings{.env_type = wqx::WQXEnvType::pre_release});
   std::atomic<bool> running_ = true, started_ = false;
   std::atomic<KqvEngineType> type_ = KqvEngineType::kNone;
-  const std::shared_ptr<WorkThread> callbacks_ = std::make_shared<WorkThread>();
+  const std::shared_ptr<nolm::base::TaskLoop> callbacks_ =
+      std::make_shared<nolm::base::TaskLoop>("kqv.callback");
   std::thread main_;
   Event work_, discover_, end_;
 

@@ -38,7 +38,7 @@ Instance& TheInstance() {
 class WQXLogHandlerImpl final : public wqx::WQXLogHandler {
  public:
   void OnLog(wqx::WQXLogLevel level, const std::string& text) override {
-    thread_.Post([sink = sink_, level, text] {
+    thread_->Post([sink = sink_, level, text] {
       try {
         sink->handler(static_cast<KQVLogLevel>(level), text);
       } catch (...) {  // logging that would come back here
@@ -52,7 +52,7 @@ class WQXLogHandlerImpl final : public wqx::WQXLogHandler {
         [handler](KQVLogLevel level, const std::string& line) { handler->OnLog(level, line); });
   }
   /// Delivers what has come. Later lines are dropped.
-  void End() { thread_.End(); }
+  void End() { thread_->End(); }
 
  private:
   struct Sink {
@@ -60,7 +60,7 @@ class WQXLogHandlerImpl final : public wqx::WQXLogHandler {
     std::atomic<bool> threw = false;
   };
   const std::shared_ptr<Sink> sink_ = std::make_shared<Sink>();
-  WorkThread thread_;
+  nolm::base::WorkThread thread_{"kqv.log"};
 };
 
 }  // namespace

@@ -119,7 +119,7 @@ void KQVManagerImpl::InitServices() {
   // The link's callbacks run application code, and they may come while the manager goes.
   const std::weak_ptr<KQVManagerImpl> weak = weak_from_this();
   link_.SetGetAuthTokenCallback([weak](auto on_success, auto on_failure) {
-    on_engine_thread = true;
+    nolm::base::on_sdk_thread = true;
     const auto self = weak.lock();
     if (!self) return on_failure();
     self->GetToken(std::move(on_success), std::move(on_failure));
@@ -131,12 +131,12 @@ void KQVManagerImpl::InitServices() {
     if (const auto self = weak.lock()) self->OnKickout(message);
   });
   link_.SetPushHandler([sync = sync_](const tanvel_client::TanvelPush& push) {
-    on_engine_thread = true;
+    nolm::base::on_sdk_thread = true;
     sync->ProcessPushData(push.body);
   });
   link_.SetResponseHandler(
       [calls = calls_](const tanvel_client::TanvelError& error, tanvel_client::TanvelResponse reply) {
-        on_engine_thread = true;
+        nolm::base::on_sdk_thread = true;
         std::shared_ptr<KQVRequest> request;
         const auto context = calls->Take(reply.request_id, &request);
         if (!context) return;

@@ -45,7 +45,7 @@ class KQVManagerProxy final : public KQVManagerEx,
                               public wqx::WQXSyncService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  KQVManagerProxy(std::string uid, std::shared_ptr<WorkThread> callbacks)
+  KQVManagerProxy(std::string uid, std::shared_ptr<nolm::base::TaskLoop> callbacks)
       : uid_(std::move(uid)), callbacks_(std::move(callbacks)) {}
 
   // For the engine, on one thread:
@@ -117,7 +117,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   std::shared_ptr<const Binding> SetBinding(std::shared_ptr<const Binding> binding);
 
   const std::string uid_;
-  const std::shared_ptr<WorkThread> callbacks_;  // the engine's; it may have ended
+  const std::shared_ptr<nolm::base::TaskLoop> callbacks_;  // the engine's; it may have ended
 
   // Held while a backend is told something, so that it hears all of it in order and a listener is removed
   // from all places or from none. Backends may ask listeners for their names, and that code may call back

@@ -1,35 +1,10 @@
 #include "roomsdk/kqv/kqv_thread_service.h"
 
-#include <exception>
 #include <utility>
 
 #include "messaging/loop/log_message.h"
-#include "nolm/base/thread.h"
 
 namespace tessmar::kqv {
-
-WorkThread::WorkThread()
-    : thread_([loop = loop_] {
-        on_engine_thread = true;
-        loop->Run();
-      }) {}
-
-void WorkThread::Post(std::function<void()> task) {
-  loop_->Post([task = std::move(task)] {
-    try {
-      task();
-    } catch (const std::exception& error) {
-      zunaloop::Log(zunaloop::kError, "[kqv]a task threw: ", error.what());
-    } catch (...) {
-      zunaloop::Log(zunaloop::kError, "[kqv]a task threw");
-    }
-  });
-}
-
-void WorkThread::End() {
-  loop_->Quit();
-  nolm::base::JoinOrDetach(thread_);
-}
 
 KQVThreadService::KQVThreadService() { zunaloop::Log(zunaloop::kInfo, "[kqv]thread service impl created"); }
 
@@ -39,8 +14,10 @@ void KQVThreadService::RunTask(int type, std::function<void()> task) {
     std::lock_guard lock(mutex_);
     const auto found = threads_.find(type);
     if (found != threads_.end()) {
-      if (!found->second) found->second = std::make_shared<WorkThread>();
-      return found->second->Post(std::move(task));
+      if (!found->second)
+        found->second = std::make_shared<nolm::base::TaskLoop>("kqv." + std::to_string(type));
+      found->second->Post(std::move(task));
+      return;
     }
   }
   zunaloop::Log(zunaloop::kError, "[kqv]runner is null");

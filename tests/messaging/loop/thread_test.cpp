@@ -1,56 +1,14 @@
-// Threads, pools and their ends.
+// The worker pool and its end.
 #include "messaging/loop/thread.h"
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <atomic>
-#include <set>
 
 #include "messaging/loop/event.h"
 
 namespace zunaloop {
 namespace {
-
-using namespace std::chrono_literals;
-
-TEST(Thread, RunsWhatIsDueBeforeItsEnd) {
-  std::string order;
-  char name[16];
-  {
-    Thread thread("xoj.sync.dispatch.worker");
-    const auto runner = thread.GetTaskRunner();
-    runner->Post([&] {
-      pthread_getname_np(pthread_self(), name, sizeof name);
-      EXPECT_EQ(GetCurrentTaskRunner(), runner);
-      RunNowOrPostTask(*runner, [&] { order += "a"; });
-      order += "b";
-    });
-    RunNowOrPostTask(*runner, [&] { order += "c"; });
-    runner->Post([&] { order += "late"; }, 1h);
-  }
-  EXPECT_EQ(order, "abc");
-  EXPECT_STREQ(name, "xoj.sync.dispat");
-  EXPECT_FALSE(GetCurrentTaskRunner());
-}
-
-TEST(Thread, MayBeDestroyedByItsOwnTask) {
-  AutoResetWaitableEvent ended;
-  auto thread = std::make_shared<Thread>("short");
-  const auto runner = thread->GetTaskRunner();
-  std::weak_ptr<int> left;
-  {
-    auto alive = std::make_shared<int>();
-    left = alive;
-    runner->Post([alive] {}, 1h);
-  }
-  runner->Post([&, thread = std::move(thread)]() mutable {
-    thread.reset();
-    runner->Post([&] { ended.Signal(); });  // the end stands before it in the queue
-  });
-  EXPECT_TRUE(ended.WaitWithTimeout(50ms));
-  while (!left.expired()) std::this_thread::yield();
-}
 
 TEST(ConcurrentMessageLoop, WorkersTakeTheirOwnTasksAndRunAllBeforeTheEnd) {
   std::atomic<int> ran = 0;

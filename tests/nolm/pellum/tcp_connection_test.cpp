@@ -131,6 +131,7 @@ TEST_F(TcpConnectionTest, TellsWhichServersFailed) {
 TEST_F(TcpConnectionTest, MayGoAtAnyMomentOnAnyThread) {
   TlsServer server(server_);
   ServeAt(server.port());
+  for (const auto& loop : {session_loop_, network_loop_}) loop->QueueTask([] {});  // their threads stay
   const auto threads = Threads();
   for (int i = 0; i < 200; ++i) {
     auto connection = Make();

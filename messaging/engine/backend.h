@@ -1,0 +1,59 @@
+// What an engine runs on. Modules, listeners, settings and users belong to the engine and outlast it.
+#pragma once
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "messaging/auth/wqx_auth_service.h"
+#include "messaging/engine/settings.h"
+#include "messaging/sync/sync_receivers.h"
+#include "nolm/base/error_result.h"
+#include "nolm/base/outcome.h"
+#include "nolm/idl/model.h"
+
+namespace tessmar::wqx {
+
+/// The engine's side of a user, one for each backend that the user is on. From any thread. It is closed when
+/// the user moves on: then events end here, tokens are refused, and nobody receives pushes.
+class UserSide : public WQXAuthListener {
+ public:
+  virtual void GetTokens(WQXAuthTokenExpiredReason reason,
+                         nolm::base::Outcome<WQXError, WQXAuthToken> reply) = 0;
+  virtual std::map<std::string, std::string> GetRegHeaders() = 0;   // of all modules
+  virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;  // asked anew for every push
+  virtual void OnDBError(const WQXError& error) = 0;
+};
+
+using Done = nolm::base::Outcome<WQXError>;
+
+/// A user on a backend. From any thread; nothing is reported inside a call.
+class BackendUser {
+ public:
+  virtual ~BackendUser() = default;
+  virtual void Login() = 0;            // what comes of it are statuses
+  virtual void Logout(Done done) = 0;  // forgets the tokens
+  virtual void End(Done done) = 0;     // leaves the backend and keeps them
+  virtual bool IsLocalLogin() = 0;
+  /// `write` runs inside the call. Exactly one of the two functions is called once; an answer that doesn't
+  /// read is a failure.
+  virtual void Send(std::string_view path, nolm::idl::WriteFunction write,
+                    nolm::idl::AnswerFunction on_answer,
+                    std::function<void(const nolm::base::ErrorResult& error)> on_failure) = 0;
+};
+
+class Backend {
+ public:
+  virtual ~Backend() = default;
+  virtual void Use(const Settings& settings) = 0;  // before the start, and after every change
+  virtual void Start(Done done) = 0;
+  virtual void MakeUser(const WQXUserId& id, std::shared_ptr<UserSide> side,
+                        nolm::base::Outcome<WQXError, std::shared_ptr<BackendUser>> made) = 0;
+  virtual void SetForeground(bool) {}
+  virtual std::int64_t GetServerTimeClock() { return -1; }  // milliseconds
+  virtual void End(Done done) = 0;                          // with its users; waits on no thread of its own
+};
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,21 @@
+// What an application has set: one record for both engines and for every backend.
+#pragma once
+#include <string>
+#include <vector>
+
+#include "messaging/engine/wqx_types.h"
+
+namespace tessmar::wqx {
+
+struct Settings {
+  std::vector<WQXMediaHost> media_hosts;
+  std::string app_id, app_key, data_path, app_name, app_version, app_locale = "zh_CN";
+  std::string os_name, os_version, device_name, device_type, device_locale = "zh_CN", device_id;
+  std::string time_zone = "Asia/Shanghai", file_upload_server_address, custom_user_agent;
+  std::vector<std::string> servers;  // of the backend that gets the record, to be tried in turn
+  std::vector<WQXSyncProtocolInfo> sync_protocols;
+  bool enable_ipv6 = false, disable_ssl_verify = false;
+  WQXEnvType env_type = WQXEnvType::daily;
+};
+
+}  // namespace tessmar::wqx

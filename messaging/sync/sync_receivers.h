@@ -1,0 +1,93 @@
+// What a user's modules have registered for pushes. It is the sync service that they get, on every backend.
+#pragma once
+#include <algorithm>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "messaging/sync/wqx_sync_service.h"
+
+namespace tessmar::wqx {
+
+/// From any thread. Backends ask it for every push, so a change of backend hands nothing over.
+class SyncReceivers final : public WQXSyncService {
+ public:
+  using TopicListener = std::shared_ptr<WQXSyncPlusTopicEventListener>;
+  using BizListener = std::shared_ptr<WQXSyncPlusBizEventListener>;
+  using DataHandler = std::shared_ptr<WQXSyncPlusPackageDataHandler>;
+
+  bool AddSyncTopicEventListener(const std::string& topic, const TopicListener& listener) override {
+    return Add(topics_, topic, listener);
+  }
+  bool RemoveSyncTopicEventListener(const std::string& topic, const TopicListener& listener) override {
+    return Remove(topics_, topic, listener);
+  }
+  bool AddSyncBizEventListener(std::int32_t type, const BizListener& listener) override {
+    return Add(bizs_, type, listener);
+  }
+  bool RemoveSyncBizEventListener(std::int32_t type, const BizListener& listener) override {
+    return Remove(bizs_, type, listener);
+  }
+  bool AddSyncDataHandler(std::int32_t type, const DataHandler& handler) override {
+    return Add(handlers_, type, handler);
+  }
+  bool RemoveSyncDataHandler(std::int32_t type, const DataHandler& handler) override {
+    return Remove(handlers_, type, handler);
+  }
+
+  /// In the order of registration, each once.
+  std::vector<TopicListener> TopicListeners(const std::string& topic) const { return Find(topics_, topic); }
+  std::vector<BizListener> BizListeners(std::int32_t type) const { return Find(bizs_, type); }
+  /// Without a type: all that there are.
+  std::vector<DataHandler> DataHandlers(std::optional<std::int32_t> type = std::nullopt) const {
+    return Find(handlers_, type);
+  }
+
+  /// Lets go of everybody.
+  void Clear() {
+    std::unique_lock lock(mutex_);
+    const auto gone = std::tuple(std::move(topics_), std::move(bizs_), std::move(handlers_));
+    topics_.clear(), bizs_.clear(), handlers_.clear();
+    lock.unlock();  // they die after it
+  }
+
+ private:
+  template <class Key, class Listener>
+  using List = std::vector<std::pair<Key, std::shared_ptr<Listener>>>;
+
+  template <class L, class Key, class Listener>
+  bool Add(L& list, const Key& key, const Listener& listener) {
+    if (!listener) return false;
+    std::lock_guard lock(mutex_);
+    const std::pair entry(key, listener);
+    if (std::find(list.begin(), list.end(), entry) == list.end()) list.push_back(entry);
+    return true;
+  }
+  template <class L, class Key, class Listener>
+  bool Remove(L& list, const Key& key, const Listener& listener) {
+    std::lock_guard lock(mutex_);  // the caller holds the listener, so none dies here
+    return std::erase(list, std::pair(key, listener)) > 0;
+  }
+  template <class Key, class Listener>
+  std::vector<std::shared_ptr<Listener>> Find(const List<Key, Listener>& list,
+                                              const std::type_identity_t<std::optional<Key>>& key) const {
+    std::lock_guard lock(mutex_);
+    std::vector<std::shared_ptr<Listener>> found;
+    for (const auto& [at, listener] : list)
+      if ((!key || at == *key) && std::find(found.begin(), found.end(), listener) == found.end())
+        found.push_back(listener);
+    return found;
+  }
+
+  mutable std::mutex mutex_;
+  List<std::string, WQXSyncPlusTopicEventListener> topics_;
+  List<std::int32_t, WQXSyncPlusBizEventListener> bizs_;
+  List<std::int32_t, WQXSyncPlusPackageDataHandler> handlers_;
+};
+
+}  // namespace tessmar::wqx
