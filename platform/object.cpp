@@ -40,17 +40,7 @@ auto& Classes() {
   return *classes;
 }
 
-/// The folder of this library. Taken when it is loaded, as the path may be relative to the working folder of
-/// that moment.
-const std::string& LibraryFolder() {
-  static const std::string folder = [] {
-    Dl_info self{};
-    std::error_code failed;
-    if (!dladdr(reinterpret_cast<const void*>(&FindClass), &self) || !self.dli_fname) return std::string();
-    return std::filesystem::absolute(self.dli_fname, failed).parent_path().string();
-  }();
-  return folder;
-}
+// Taken when the library is loaded, as the path may be relative to the working folder of that moment.
 [[maybe_unused]] const std::string& taken_at_load = LibraryFolder();
 
 const std::unordered_map<std::string_view, const char*> kOwners{
@@ -60,6 +50,16 @@ const std::unordered_map<std::string_view, const char*> kOwners{
 };
 
 }  // namespace
+
+const std::string& LibraryFolder() {
+  static const auto* const folder = new std::string([] {
+    Dl_info self{};
+    std::error_code failed;
+    if (!dladdr(reinterpret_cast<const void*>(&FindClass), &self) || !self.dli_fname) return std::string();
+    return std::filesystem::absolute(self.dli_fname, failed).parent_path().string();
+  }());
+  return *folder;
+}
 
 std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations) {
   return std::make_shared<FunctionObject>(std::move(operations));

@@ -81,12 +81,30 @@ Operation Bind(R (C::*method)(Args...)) {
   };
 }
 
+/// Entries that read and write a field, for records that pass between libraries:
+///   {"userID", platform::Getter(&Config::userID)}, {"setUserID:", platform::Setter(&Config::userID)}
+template <class C, class T>
+Operation Getter(T C::*field) {
+  return [field](Object& self, const List&) { return Value(static_cast<C&>(self).*field); };
+}
+template <class C, class T>
+Operation Setter(T C::*field) {
+  return [field](Object& self, const List& arguments) {
+    static_cast<C&>(self).*field = internal::Argument<T>(arguments, 0);
+    return Value();
+  };
+}
+
 /// An object whose operations are functions that it is given: a class of a library, or a small delegate.
 std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations);
 
 /// A class stands for what can be asked without an instance, above all "create…". Registering a name again
 /// replaces its class.
 void RegisterClass(const std::string& name, std::shared_ptr<Object> object);
+
+/// The folder of this library, where engine libraries and their pictures lie too. Empty when it can't be
+/// told.
+const std::string& LibraryFolder();
 
 /// The class registered under `name`. One that is missing, but belongs to one of the SDK's own engine
 /// libraries, is looked for in that library, next to this one. Null when there is none.

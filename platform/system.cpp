@@ -74,6 +74,16 @@ auto& Source() {
   return *source;
 }
 
+void WriteToTerminal(std::string_view line) {
+  const std::string whole = std::string(line) + '\n';  // in one write, lines of several threads don't mix
+  [[maybe_unused]] const auto written = write(STDERR_FILENO, whole.data(), whole.size());
+}
+
+auto& Log() {
+  static auto* const log = new nolm::base::CallbackSlot<void(std::string_view)>(WriteToTerminal);
+  return *log;
+}
+
 }  // namespace
 
 SystemInfo ReadSystemInfo() {
@@ -100,9 +110,10 @@ void SetSystemInfoSource(std::function<SystemInfo()> source) {
   Source().Set(source ? std::move(source) : ReadSystemInfo);
 }
 
-void SystemLog(std::string_view line) {
-  const std::string whole = std::string(line) + '\n';  // in one write, lines of several threads don't mix
-  [[maybe_unused]] const auto written = write(STDERR_FILENO, whole.data(), whole.size());
+void SystemLog(std::string_view line) { Log()(line); }
+
+void SetSystemLog(std::function<void(std::string_view line)> log) {
+  Log().Set(log ? std::move(log) : WriteToTerminal);
 }
 
 }  // namespace platform

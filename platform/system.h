@@ -26,7 +26,10 @@ SystemInfo ReadSystemInfo();
 SystemInfo CurrentSystemInfo();
 void SetSystemInfoSource(std::function<SystemInfo()> source);
 
-/// One line to the system's log.
+/// One line to the system's log: the host's, or without one the standard error stream.
 void SystemLog(std::string_view line);
+/// Takes the lines, on the threads that write them. Setting a log waits until the one before isn't running
+/// any more.
+void SetSystemLog(std::function<void(std::string_view line)> log);
 
 }  // namespace platform

@@ -83,5 +83,14 @@ TEST(SystemInfoTest, ReadsTheEnvironment) {
   EXPECT_FALSE(CurrentSystemInfo().languages.empty());
 }
 
+TEST(SystemLogTest, GoesToTheHost) {
+  std::string heard;
+  SetSystemLog([&](std::string_view line) { heard += line; });
+  SystemLog("a line");
+  SetSystemLog(nullptr);
+  SystemLog("to the terminal");
+  EXPECT_EQ(heard, "a line");
+}
+
 }  // namespace
 }  // namespace platform

@@ -17,6 +17,7 @@ class Player : public Object {
   void SetVolume(float value) { volume = value; }
   void SetDelegate(std::shared_ptr<Object> value) { delegate = value; }
 
+  std::int8_t mode = 2;
   std::string started;
   float volume = 1;
   std::weak_ptr<Object> delegate;
@@ -24,10 +25,9 @@ class Player : public Object {
  private:
   const Operations& operations() const override {
     static const Operations table{
-        {"start:position:", Bind(&Player::Start)},
-        {"volume", Bind(&Player::Volume)},
-        {"setVolume:", Bind(&Player::SetVolume)},
-        {"setDelegate:", Bind(&Player::SetDelegate)},
+        {"start:position:", Bind(&Player::Start)}, {"volume", Bind(&Player::Volume)},
+        {"setVolume:", Bind(&Player::SetVolume)},  {"setDelegate:", Bind(&Player::SetDelegate)},
+        {"mode", Getter(&Player::mode)},           {"setMode:", Setter(&Player::mode)},
     };
     return table;
   }
@@ -41,6 +41,8 @@ TEST(ObjectTest, AnswersOperationsByName) {
   EXPECT_EQ(player.started, "@0");
   player.Call("setVolume:", 0.25);
   EXPECT_EQ(player.Call("volume").ToDouble(), 0.25);
+  player.Call("setMode:", 1);
+  EXPECT_EQ(player.Call("mode").ToInt(), 1);
   EXPECT_FALSE(player.Responds("start:"));
   EXPECT_TRUE(player.Call("start:", "url").IsNothing());
 

@@ -1,0 +1,22 @@
+// The adaptors' lines in the system's log.
+#pragma once
+#include <string>
+#include <string_view>
+
+#include "nolm/base/text.h"
+#include "platform/system.h"
+
+namespace adaptors {
+
+/// Log("TEQORTCEngineWrapper::muteLocalCamera(%d)", muted)
+template <class... Args>
+void Log(std::string_view format, const Args&... args) {
+  platform::SystemLog(nolm::base::TextF(format, args...));
+}
+
+/// An address as a log may show it: its query may hold a key.
+inline std::string WithoutQuery(std::string_view address) {
+  return nolm::base::Printable(address.substr(0, address.find('?')));
+}
+
+}  // namespace adaptors

@@ -1,0 +1,120 @@
+// Setting and changing the key of a database.
+#include <sqlite3.h>
+
+#include <memory>
+#include <string>
+
+#include "nolm/base/crypto.h"
+#include "sqlite-ext/codec_vfs.h"
+#include "sqlite-ext/halvern_sqlite.h"
+
+namespace {
+
+using sqlite_ext::PageCipher;
+using sqlite_ext::PageKeys;
+
+int Run(sqlite3* db, const char* sql) { return sqlite3_exec(db, sql, nullptr, nullptr, nullptr); }
+
+// What a pragma answers; nothing when it fails.
+std::string Ask(sqlite3* db, const std::string& pragma) {
+  std::string answer;
+  const auto take = [](void* to, int, char** values, char**) {
+    *static_cast<std::string*>(to) = values[0] ? values[0] : "";
+    return 0;
+  };
+  sqlite3_exec(db, ("PRAGMA main." + pragma).c_str(), take, &answer, nullptr);
+  return answer;
+}
+
+bool IsInMemory(sqlite3* db) {
+  const char* const file = sqlite3_db_filename(db, "main");
+  return !file || !*file;
+}
+
+class Locked {
+ public:
+  explicit Locked(sqlite3* db) : mutex_(sqlite3_db_mutex(db)) { sqlite3_mutex_enter(mutex_); }
+  ~Locked() { sqlite3_mutex_leave(mutex_); }
+  Locked(const Locked&) = delete;
+
+ private:
+  sqlite3_mutex* const mutex_;
+};
+
+std::shared_ptr<const PageCipher> MakeCipher(const void* key, int size) {
+  if (!key || size <= 0) return nullptr;
+  return std::make_shared<PageCipher>(std::string_view(static_cast<const char*>(key), size));
+}
+
+// Copies all pages. `end` hears whether that worked, before what a failure leaves is rolled back.
+template <class End>
+int Copy(sqlite3* from, sqlite3* to, End end) {
+  sqlite3_backup* const backup = sqlite3_backup_init(to, "main", from, "main");
+  const int code = backup ? sqlite3_backup_step(backup, -1) : sqlite3_errcode(to);
+  end(code == SQLITE_DONE);
+  sqlite3_backup_finish(backup);
+  return code == SQLITE_DONE ? SQLITE_OK : code;
+}
+
+// Every page is written anew by copying the database away and back, so that SQLite's own journal, under the
+// old key, guards the change. The copy reads each page once, before it writes it. What lies outside meanwhile
+// has a key that nobody knows.
+int Rewrite(sqlite3* db, PageKeys& keys, std::shared_ptr<const PageCipher> key) {
+  const sqlite_ext::KeyForNextDatabase passing(nolm::base::RandomBytes(PageCipher::kBlock));
+  sqlite3* scratch = nullptr;  // without a name: SQLite makes a temporary file, and removes it
+  int code = sqlite3_open_v2("", &scratch, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, sqlite_ext::kVfsName);
+  if (code == SQLITE_OK) code = Copy(db, scratch, [](bool) {});
+  if (code == SQLITE_OK) {
+    keys.write = std::move(key);
+    code = Copy(scratch, db,
+                [&](bool done) { (done ? keys.read : keys.write) = done ? keys.write : keys.read; });
+  }
+  sqlite3_close(scratch);
+  return code;
+}
+
+}  // namespace
+
+int sqlite_ext::KeepTemporaryFilesInMemory(sqlite3* db) { return Run(db, "PRAGMA temp_store=MEMORY"); }
+
+int sqlite3_key(sqlite3* db, const void* key, int size) {
+  auto cipher = MakeCipher(key, size);
+  if (!cipher || IsInMemory(db)) return SQLITE_OK;
+  PageKeys* const keys = sqlite_ext::KeysOf(db);
+  if (!keys) return SQLITE_NOTFOUND;
+  if (sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
+  keys->read = keys->write = std::move(cipher);
+  // Pages that were read before would be written back under a key that isn't the file's.
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_RESET_CACHE, nullptr);
+  return sqlite_ext::KeepTemporaryFilesInMemory(db);
+}
+
+int sqlite3_rekey(sqlite3* db, const void* key, int size) {
+  if (IsInMemory(db)) return SQLITE_OK;
+  PageKeys* const keys = sqlite_ext::KeysOf(db);
+  if (!keys) return SQLITE_NOTFOUND;
+  auto cipher = MakeCipher(key, size);
+  if (!cipher && !keys->read) return SQLITE_OK;
+  const Locked locked(db);  // other threads may use the connection
+  if (!sqlite3_get_autocommit(db) || sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
+  sqlite_ext::KeepTemporaryFilesInMemory(db);
+
+  // Between the two copies nobody may write, and a WAL has no place for pages under two keys.
+  const std::string locking = Ask(db, "locking_mode"), journal = Ask(db, "journal_mode");
+  Ask(db, "locking_mode=EXCLUSIVE");
+  int code = SQLITE_BUSY;
+  if (Ask(db, "journal_mode=DELETE") == "delete")
+    code = Run(db, "BEGIN EXCLUSIVE; COMMIT");
+  else if (sqlite3_errcode(db) != SQLITE_OK)
+    code = sqlite3_errcode(db);
+  if (code == SQLITE_OK) code = Rewrite(db, *keys, std::move(cipher));
+  Ask(db, "locking_mode=" + locking);
+  Ask(db, "journal_mode=" + journal);
+  Ask(db, "schema_version");  // the lock goes with the next look at the file
+  return code;
+}
+
+int sqlite3_key_v2(sqlite3* db, const char*, const void* key, int size) { return sqlite3_key(db, key, size); }
+int sqlite3_rekey_v2(sqlite3* db, const char*, const void* key, int size) {
+  return sqlite3_rekey(db, key, size);
+}
