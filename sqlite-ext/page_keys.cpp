@@ -99,15 +99,12 @@ int sqlite3_rekey(sqlite3* db, const void* key, int size) {
   if (!sqlite3_get_autocommit(db) || sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
   sqlite_ext::KeepTemporaryFilesInMemory(db);
 
-  // Between the two copies nobody may write, and a WAL has no place for pages under two keys.
+  // A WAL has no place for pages under two keys, and between the two copies nobody may write.
   const std::string locking = Ask(db, "locking_mode"), journal = Ask(db, "journal_mode");
-  Ask(db, "locking_mode=EXCLUSIVE");
-  int code = SQLITE_BUSY;
-  if (Ask(db, "journal_mode=DELETE") == "delete")
-    code = Run(db, "BEGIN EXCLUSIVE; COMMIT");
-  else if (sqlite3_errcode(db) != SQLITE_OK)
-    code = sqlite3_errcode(db);
-  if (code == SQLITE_OK) code = Rewrite(db, *keys, std::move(cipher));
+  Ask(db, "journal_mode=DELETE");
+  int code = Run(db, "BEGIN EXCLUSIVE; PRAGMA main.locking_mode=EXCLUSIVE; COMMIT");
+  if (code == SQLITE_OK)
+    code = Ask(db, "journal_mode") == "delete" ? Rewrite(db, *keys, std::move(cipher)) : SQLITE_BUSY;
   Ask(db, "locking_mode=" + locking);
   Ask(db, "journal_mode=" + journal);
   Ask(db, "schema_version");  // the lock goes with the next look at the file

@@ -7,7 +7,7 @@
 namespace tessmar::wqx {
 
 struct WQXUserId {
-  std::string uid, domain;
+  std::string uid, domain{};
   bool operator==(const WQXUserId&) const = default;
 };
 
@@ -15,7 +15,7 @@ struct WQXUserId {
 struct WQXError {
   std::int32_t domain = 0;  // 0 raised on this device, 1 by the server
   std::int32_t code = 0;
-  std::string developerMessage, reason, extraInfo, scope;
+  std::string developerMessage{}, reason{}, extraInfo{}, scope{};  // the braces let callers leave them out
 };
 
 enum class WQXEnvType : std::int32_t { daily, pre_release, online };
@@ -50,7 +50,7 @@ struct WQXMediaHost {
 struct WQXSyncProtocolInfo {
   std::string topic;
   std::int64_t bizType = 0;
-  std::string bizName;
+  std::string bizName{};
   std::int32_t protocolType = 0;
 };
 

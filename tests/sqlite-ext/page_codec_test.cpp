@@ -6,13 +6,11 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <cerrno>
 #include <filesystem>
 #include <optional>
 #include <random>
 #include <sstream>
-#include <thread>
 
 #include "nolm/base/file.h"
 #include "sqlite-ext/codec_vfs.h"
@@ -130,7 +128,7 @@ TEST_F(PageCodec, HidesPagesInEveryFile) {
     for (const std::string page : {"512", "4096", "65536"}) {
       SCOPED_TRACE(journal + page);
       std::filesystem::remove(path);
-      Database db(path, kKey);
+      Database db("file:" + path + "?psow=0", kKey);  // lets SQLite pad sectors
       EXPECT_EQ(db("PRAGMA page_size=" + page + "; PRAGMA journal_mode=" + journal), journal + ' ');
       EXPECT_EQ(db("CREATE TABLE t(x); INSERT INTO t VALUES('needle'); UPDATE t SET x = 'needles'"), "");
       EXPECT_FALSE(Shows("needle", journal == "wal" ? "-wal" : "-journal"));
@@ -236,26 +234,16 @@ TEST_F(PageCodec, HidesPagesWhileTheKeyChanges) {
   EXPECT_EQ(large, 3) << "the database, its journal and what lay between";
 }
 
-TEST_F(PageCodec, LosesNothingThatOthersWriteWhileTheKeyChanges) {
-  Ask(kKey, "CREATE TABLE t(x)");
-  Database db(path, kKey);
-  sqlite3_busy_timeout(db.db, 10000);
-  std::atomic<bool> ends = false;
-  long written = 0;
-  std::thread writer([&] {
-    while (!ends) {
-      Database other(path, kKey);
-      while (true) { auto r = other("INSERT INTO t VALUES(1)"); if (r == "") ++written; else if (r != "error 5") break; }
-    }
-  });
-  for (int i = 0; i < 200; ++i) { 
-    ASSERT_EQ(db.Rekey(kOther), 0);
-    ASSERT_EQ(db.Rekey(kKey), 0);
-  }
-  ends = true;
-  db.Rekey(kOther);
-  writer.join();
-  EXPECT_EQ(db("SELECT count(*) FROM t"), std::to_string(written) + ' ');
+TEST_F(PageCodec, WaitsForAWriterBeforeTheKeyChanges) {
+  Fill(kKey, 10);
+  Database db(path, kKey), writer(path, kKey);
+  EXPECT_EQ(writer("BEGIN IMMEDIATE; INSERT INTO t VALUES(1)"), "");
+  const auto commit = [](void* writer, int) {
+    return int((*static_cast<Database*>(writer))("COMMIT").empty());
+  };
+  sqlite3_busy_handler(db.db, commit, &writer);
+  EXPECT_EQ(db.Rekey(kOther), SQLITE_OK);
+  EXPECT_EQ(db("SELECT count(*) FROM t"), "11 ");
 }
 
 TEST_F(PageCodec, KeepsTheOldKeyWhenAChangeFails) {
