@@ -1,16 +1,25 @@
 // The whole SDK.
 //
 // Create nothing: start with TEQORoomEngine::sharedInstance(). Every operation may be called from any thread.
-// Events, errors and results come on threads of the SDK, several at once; a callback may call back in.
+// The host is never called inside a call that it makes, log lines excepted: events, errors and refusals come one
+// after the other on the main queue of platform/queue.h, room messages and results on other threads of the SDK,
+// several at once. A callback may call back in; what it throws is logged, and the next event still comes.
+//
+// platform/notification_center.h tells when the network changes ("kTEQOReachabilityBecameWiFiNotification",
+// "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application.
 // From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
 #include "api/RoomEngine/TEQORoomEngine.h"
 #include "api/Utilities/TEQOEnvironments.h"
+#include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/TEQOLoggerManager.h"
 #include "api/Utilities/TEQOUtility.h"
 #include "nolm/base/deployment.h"
+#include "platform/json.h"
+#include "platform/notification_center.h"
+#include "platform/system.h"
 
 /// Host names, ports and trusted roots of the service. Set it before the engine starts.
 using HalvernDeployment = nolm::base::Deployment;

@@ -1,8 +1,12 @@
-// A user enters a room and says hello. Builds against the installed package:
+// A user enters a room and says hello, against the service that `./run service` starts:
+//   minimal HOST:PORT ROOT_CERTIFICATE
+// Builds against the installed package:
 //   g++ -std=c++20 minimal.cpp -I PREFIX/include/Halvern -L PREFIX/lib -lHalvern -lHalvernPlatform
 #include <api/Halvern.h>
 
+#include <fstream>
 #include <iostream>
+#include <iterator>
 
 struct Host : TEQORoomEngineDelegate, TEQORoomChannelDelegate, std::enable_shared_from_this<Host> {
   TEQORoomEngine& engine = TEQORoomEngine::sharedInstance();
@@ -24,7 +28,16 @@ struct Host : TEQORoomEngineDelegate, TEQORoomChannelDelegate, std::enable_share
   }
 };
 
-int main() {
+int main(int argc, char** argv) {
+  if (argc != 3) return 2;
+  const std::string address = argv[1];
+  std::ifstream root(argv[2]);
+  HalvernDeployment deployment;
+  deployment.discovery_host = address.substr(0, address.rfind(':'));
+  deployment.discovery_port = std::stoi(address.substr(address.rfind(':') + 1));
+  deployment.roots = {{std::istreambuf_iterator(root), {}}};
+  SetDeployment(deployment);
+
   const auto host = std::make_shared<Host>();
   host->engine.setDelegate(host);
   host->engine.globalInitOnceWithConfig({"app id", "app key", "device id"});

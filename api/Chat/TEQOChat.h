@@ -41,7 +41,7 @@ class TEQOChatProtocol {
                                   OnFailure onFailure) = 0;
 
   /// The room's topic sets the least time between two comments, a second at first; one that comes too early
-  /// is refused at once.
+  /// is refused.
   virtual void sendComment(const std::string& content, OnSuccess onSuccess, OnCommentFailure onFailure) = 0;
   virtual void sendComment(const std::string& content, const std::map<std::string, std::string>& extension,
                            OnSuccess onSuccess, OnCommentFailure onFailure) = 0;

@@ -1,6 +1,6 @@
 #include "api/Chat/chat_component.h"
 
-#include "api/Utilities/log.h"
+#include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
 #include "platform/queue.h"
 #include "roomsdk/network/chat.h"
@@ -8,6 +8,7 @@
 using namespace tessmar::chat;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
+using halvern::Later;
 using halvern::Run;
 using nolm::base::TextF;
 
@@ -52,7 +53,8 @@ void TEQOChat::GetTopicInfo(const std::string& chatID, std::function<void(const 
 
 void TEQOChat::getCurrentChatInfo(std::function<void(const platform::Dict&)> onSuccess, OnFailure onFailure) {
   const auto chatID = this->chatID();
-  if (!chatID || chatID->empty()) return Run(onFailure, "You can't get chat info until entered room.");
+  if (!chatID || chatID->empty())
+    return Later(std::move(onFailure), std::string("You can't get chat info until entered room."));
   GetTopicInfo(
       *chatID,
       [onSuccess = std::move(onSuccess)](const GetTopicInfoRsp& topic) {
@@ -82,10 +84,11 @@ void TEQOChat::sendComment(const std::string& content, const std::map<std::strin
   lock.unlock();
 
   if (too_early)
-    return Run(onFailure, TEQOChatErrorCommentFrequencyExceeded,
-               TextF("comment sent frequency exceeds %f", 1.0 / interval.count()));
+    return Later(std::move(onFailure), std::int64_t(TEQOChatErrorCommentFrequencyExceeded),
+                 TextF("comment sent frequency exceeds %f", 1.0 / interval.count()));
   if (!chatID)
-    return Run(onFailure, TEQOChatErrorRoomNotEntered, "You can't send message until entered room.");
+    return Later(std::move(onFailure), std::int64_t(TEQOChatErrorRoomNotEntered),
+                 std::string("You can't send message until entered room."));
   if (!topic_known) GetTopicInfo(*chatID, nullptr, nullptr);  // for the next comment; this one doesn't wait
 
   TEQOLogDebug("TEQOChat::send message(%@) with chatID:(%@) %@", content, *chatID, userID_);
@@ -100,7 +103,8 @@ void TEQOChat::queryCommentsWithSortedType(
     std::int64_t sortedType, std::int32_t pageNum, std::int32_t pageSize,
     std::function<void(const TEQORoomChannelCommentsResponse&)> onSuccess, OnFailure onFailure) {
   const auto chatID = this->chatID();
-  if (!chatID) return Run(onFailure, "You can't query comments until entered room.");
+  if (!chatID)
+    return Later(std::move(onFailure), std::string("You can't query comments until entered room."));
   CallModule<ChatModule>(
       userID_, &ChatRpcInterface::ListComment, {*chatID, static_cast<int>(sortedType), pageNum, pageSize},
       [onSuccess = std::move(onSuccess)](const ListCommentRsp& rsp) {
@@ -160,7 +164,7 @@ void TEQOChat::destroy() {
 void TEQOChat::banCommentWithUserID(const std::string& userID, std::int32_t banTimeInSeconds,
                                     OnSuccess onSuccess, OnFailure onFailure) {
   const auto chatID = this->chatID();
-  if (!chatID) return Run(onFailure, "You can't mute user until entered room.");
+  if (!chatID) return Later(std::move(onFailure), std::string("You can't mute user until entered room."));
   TEQOLogDebug("TEQOChat::ban user(%@) for %d seconds", userID, banTimeInSeconds);
   CallModule<ChatModule>(userID_, &ChatRpcInterface::MuteUser, {*chatID, userID, banTimeInSeconds},
                          IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
@@ -169,7 +173,7 @@ void TEQOChat::banCommentWithUserID(const std::string& userID, std::int32_t banT
 void TEQOChat::cancelBanCommentWithUserID(const std::string& userID, OnSuccess onSuccess,
                                           OnFailure onFailure) {
   const auto chatID = this->chatID();
-  if (!chatID) return Run(onFailure, "You can't unmuted user until entered room.");
+  if (!chatID) return Later(std::move(onFailure), std::string("You can't unmuted user until entered room."));
   TEQOLogDebug("TEQOChat::cancel ban of user(%@)", userID);
   CallModule<ChatModule>(userID_, &ChatRpcInterface::CancelMuteUser, {*chatID, userID},
                          IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
@@ -177,7 +181,8 @@ void TEQOChat::cancelBanCommentWithUserID(const std::string& userID, OnSuccess o
 
 void TEQOChat::banAllComment(bool ban, OnSuccess onSuccess, OnFailure onFailure) {
   const auto chatID = this->chatID();
-  if (!chatID) return Run(onFailure, "You can't mute all users until entered room.");
+  if (!chatID)
+    return Later(std::move(onFailure), std::string("You can't mute all users until entered room."));
   TEQOLogDebug("TEQOChat::ban all(%d)", ban);
   const auto succeeded = IgnoreAnswer(std::move(onSuccess));
   if (ban)

@@ -1,7 +1,7 @@
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 
 #include "api/Utilities/TEQOEnvironments.h"
-#include "api/Utilities/log.h"
+#include "api/Utilities/TEQOLog.h"
 #include "nolm/base/text.h"
 #include "platform/system.h"
 
@@ -29,8 +29,9 @@ std::shared_ptr<TEQOMonitorHubManager> TEQOMonitorHubManager::sharedInstance() {
 TEQOMonitorHubManager::TEQOMonitorHubManager(std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module)
     : module_(std::move(module)) {}
 
-void TEQOMonitorHubManager::startMonitoring() {
-  taskQueue_.Post([this] {
+void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& identity) {
+  configModel_ = identity;
+  taskQueue_.Post([this, identity] {
     TEQOLogInfo("TEQOMonitorHubManager::startMonitoring");
     module_->InitMonitorhubModule();
     module_->SetHeartbeatCallback(weak_from_this().lock());
@@ -38,17 +39,17 @@ void TEQOMonitorHubManager::startMonitoring() {
     const auto info = module_->GetAppInfo();
     info->SetOsName("ios");  // the log service knows this SDK by no other name
     info->SetOsVersion(system.os_version);
-    info->SetDeviceId(configModel_->deviceID());
+    info->SetDeviceId(identity.deviceID);
     info->SetDeviceType("ios");
     info->SetDeviceName(system.machine);
     info->SetAppName(system.app_name);
     info->SetAppVersion(system.app_version);
-    info->SetAppId(configModel_->appID());
+    info->SetAppId(identity.appID);
     info->SetPaasSdkVersion(TEQOEnvironments::shareInstance().appVersion());
-    info->SetRoomId(configModel_->roomID());
-    info->SetUid(configModel_->userID());
-    info->SetBizId(configModel_->bizID());
-    info->SetBizType(configModel_->bizType().value_or("basic_sdk"));
+    info->SetRoomId(identity.roomID);
+    info->SetUid(identity.userID);
+    info->SetBizId(identity.bizID);
+    info->SetBizType(identity.bizType.value_or("basic_sdk"));
   });
 }
 

@@ -5,41 +5,20 @@
 #include <cstdint>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <string>
 #include <utility>
 
+#include "api/Utilities/atomic.h"
 #include "platform/queue.h"
 #include "roomsdk/monitorhub/monitorhub_module.h"
 #include "roomsdk/network/cloudconfig.h"
 
-/// A property that is read and written whole, from any thread: `x()` and `x = value`.
-template <class T>
-class TEQOAtomic {
- public:
-  TEQOAtomic() = default;
-  explicit TEQOAtomic(T value) : value_(std::move(value)) {}
-
-  T operator()() const {
-    const std::lock_guard lock(mutex_);
-    return value_;
-  }
-  void operator=(T value) {
-    const std::lock_guard lock(mutex_);
-    std::swap(value_, value);
-  }
-
- private:
-  mutable std::mutex mutex_;
-  T value_{};
-};
-
-/// Whom telemetry speaks of. It is read when monitoring starts.
+/// Whom telemetry speaks of: the user in the room that was entered last.
 struct TEQOMonitorHubConfigModel {
-  TEQOAtomic<std::string> appID, userID, deviceID, roomID, roomOwnerID, bizID;
-  TEQOAtomic<std::optional<std::string>> bizType;
-  TEQOAtomic<bool> prereleaseEnvironment;
+  std::string appID, userID, deviceID, roomID, roomOwnerID, bizID;
+  std::optional<std::string> bizType;
+  bool prereleaseEnvironment = false;
 };
 
 /// What a player shows.
@@ -88,13 +67,13 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
   /// Reports to `module`. Everybody but tests takes the shared one.
   explicit TEQOMonitorHubManager(std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module);
 
-  void startMonitoring();
+  void startMonitoring(const TEQOMonitorHubConfigModel& identity);
   void stopMonitoring();
   /// `event` is an id of the event table (roomsdk/monitorhub/metrics.h); others are dropped. "error_code" and
   /// "error_msg" of `info` are also the record's own.
   void reportEvent(std::int32_t event, Info info = {});
 
-  std::shared_ptr<TEQOMonitorHubConfigModel> configModel() const { return configModel_; }
+  TEQOMonitorHubConfigModel configModel() const { return configModel_(); }
   std::shared_ptr<TEQOMonitorHubVideoPlayerModel> videoPlayerModel() const { return videoPlayerModel_; }
   std::shared_ptr<TEQOMonitorHubLivePusherModel> livePusherModel() const { return livePusherModel_(); }
   void setLivePusherModel(std::shared_ptr<TEQOMonitorHubLivePusherModel> model) {
@@ -108,8 +87,7 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
 
  private:
   const std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module_;
-  const std::shared_ptr<TEQOMonitorHubConfigModel> configModel_ =
-      std::make_shared<TEQOMonitorHubConfigModel>();
+  TEQOAtomic<TEQOMonitorHubConfigModel> configModel_;
   const std::shared_ptr<TEQOMonitorHubVideoPlayerModel> videoPlayerModel_ =
       std::make_shared<TEQOMonitorHubVideoPlayerModel>();
   TEQOAtomic<std::shared_ptr<TEQOMonitorHubLivePusherModel>> livePusherModel_;

@@ -22,7 +22,9 @@ class TEQODocumentProtocol;
 
 enum TEQORoomChannelEvent : std::int64_t {
   TEQORoomChannelEventEntered = 0,
-  TEQORoomChannelEventMessageReceived = 1,  // "type" (see below), "message_id", "data"
+  /// "type" (see below), "message_id" and "data": the service's JSON text. That of a comment has "topicId",
+  /// "commentId", "type", "creatorId", "creatorNick", "content", "createAt" and "extension".
+  TEQORoomChannelEventMessageReceived = 1,
   TEQORoomChannelEventLeft = 2,
   // "type", "title", "notice", "onlineCount", "uv", "pv", "extension"
   TEQORoomChannelEventRoomInfoUpdated = 3,

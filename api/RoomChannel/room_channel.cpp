@@ -2,8 +2,7 @@
 
 #include <span>
 
-#include "api/MonitorHub/TEQOMonitorHubManager.h"
-#include "api/Utilities/log.h"
+#include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
 #include "platform/json.h"
 #include "roomsdk/network/room.h"
@@ -30,24 +29,19 @@ TEQORoomBasicInfo halvern::ToBasicInfo(const GetRoomDetailRsp& detail) {
   return room;
 }
 
-// ---- The delegate ----
+// ---- What the host hears ----
 
-void TEQORoomChannel::setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) {
-  const std::lock_guard lock(mutex_);
-  delegate_ = std::move(delegate);
+// Nothing of a visit that is over by then.
+void TEQORoomChannel::Send(int visit, TEQORoomChannelEvent event, platform::Dict info) {
+  host_.TellIf([self = shared_from_this(), visit] { return self->IsHere(visit); },
+               &TEQORoomChannelDelegate::onTEQORoomChannelEvent, event, std::move(info));
 }
-
-std::shared_ptr<TEQORoomChannelDelegate> TEQORoomChannel::delegate() const {
-  const std::lock_guard lock(mutex_);
-  return delegate_.lock();
+void TEQORoomChannel::Fail(int visit, TEQORoomChannelErrorCode code, const std::string& message) {
+  host_.TellIf([self = shared_from_this(), visit] { return self->IsHere(visit); },
+               &TEQORoomChannelDelegate::onTEQORoomChannelError, code, message);
 }
-
-void TEQORoomChannel::Send(TEQORoomChannelEvent event, const platform::Dict& info) {
-  if (const auto host = delegate()) host->onTEQORoomChannelEvent(event, info);
-}
-
-void TEQORoomChannel::Fail(TEQORoomChannelErrorCode code, const std::string& message) {
-  if (const auto host = delegate()) host->onTEQORoomChannelError(code, message);
+void TEQORoomChannel::Left() {
+  host_.Tell(&TEQORoomChannelDelegate::onTEQORoomChannelEvent, TEQORoomChannelEventLeft, {});
 }
 
 // ---- Entering and leaving ----
@@ -64,20 +58,31 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   const int visit = visit_;
   const bool entered = entered_;
   lock.unlock();
-  TEQOMonitorHubManager::sharedInstance()->startMonitoring();
+  TEQOMonitorHubManager::sharedInstance()->startMonitoring(identity_);
   TEQOLogDebug("TEQORoomChannel(%p)::enterRoomWithUserNick(%@, %d),extension(%@)", this, nick, entered,
                platform::ToJson(halvern::ToDict(extension)));
 
   const auto self = shared_from_this();
-  if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) ext->SetListener(roomID_, self);
+  // No push may be lost while the answer is on its way. But a channel that is in the room already keeps them
+  // until this one is in it too.
+  const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  if (ext && !ext->HasListener(roomID_)) ext->SetListener(roomID_, self);
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
       [self, visit](const EnterRoomRsp&) { self->Entered(visit); },
-      [self, visit](const std::string& message) {
-        if (!self->IsHere(visit)) return;
-        TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
-        self->Fail(TEQORoomChannelErrorFailedToEnterRoom, message);
-      });
+      [self, visit](const std::string& message) { self->FailedToEnter(visit, message); });
+}
+
+void TEQORoomChannel::FailedToEnter(int visit, const std::string& message) {
+  std::unique_lock lock(mutex_);
+  if (visit != visit_) return;
+  listening_ = entered_;  // it may have been in the room before
+  const bool listening = listening_;
+  lock.unlock();
+  TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
+  const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  if (ext && !listening) ext->RemoveListener(roomID_, this);
+  Fail(visit, TEQORoomChannelErrorFailedToEnterRoom, message);
 }
 
 void TEQORoomChannel::Entered(int visit) {
@@ -87,13 +92,17 @@ void TEQORoomChannel::Entered(int visit) {
     entered_ = true;
   }
   const auto self = shared_from_this();
+  if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) {
+    ext->SetListener(roomID_, self);
+    if (!IsHere(visit)) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
+  }
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::GetRoomDetail, {roomID_},
       [self, visit](const GetRoomDetailRsp& detail) { self->Bind(visit, detail); },
       [self, visit](const std::string& message) {
         if (!self->IsHere(visit)) return;
         TEQOLogError("TEQORoomChannel::error FailedToGetRoomDetail");
-        self->Fail(TEQORoomChannelErrorFailedToGetRoomDetail, message);
+        self->Fail(visit, TEQORoomChannelErrorFailedToGetRoomDetail, message);
       });
 }
 
@@ -114,15 +123,15 @@ void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
     if (plugin.pluginId == PluginType::CHAT)
       if (const auto chat = Chat()) chat->setChatID(plugin.instanceId);
 
-  Send(TEQORoomChannelEventEntered, {});
-  if (!IsHere(visit)) return;
-  Send(TEQORoomChannelEventRoomInfoUpdated, {{"type", "updateRoomInfo"},
-                                             {"title", detail.title},
-                                             {"notice", detail.notice},
-                                             {"onlineCount", detail.onlineCount},
-                                             {"uv", detail.uv},
-                                             {"pv", detail.pv},
-                                             {"extension", halvern::ToDict(detail.extension)}});
+  Send(visit, TEQORoomChannelEventEntered);
+  Send(visit, TEQORoomChannelEventRoomInfoUpdated,
+       {{"type", "updateRoomInfo"},
+        {"title", detail.title},
+        {"notice", detail.notice},
+        {"onlineCount", detail.onlineCount},
+        {"uv", detail.uv},
+        {"pv", detail.pv},
+        {"extension", halvern::ToDict(detail.extension)}});
 }
 
 std::shared_ptr<TEQOChat> TEQORoomChannel::Chat() {
@@ -145,15 +154,15 @@ void TEQORoomChannel::leaveRoom() {
 
   // The service knows users, not channels: when another one has come into the room, the user stays there.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  if (ext && ext->SetListener(roomID_, nullptr, this)) return Send(TEQORoomChannelEventLeft, {});
+  if (ext && !ext->RemoveListener(roomID_, this) && ext->HasListener(roomID_)) return Left();
   TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
   const auto self = shared_from_this();
   CallModule<RoomModule>(
-      userID_, &RoomRpcInterface::LeaveRoom, {roomID_},
-      [self](const LeaveRoomRsp&) { self->Send(TEQORoomChannelEventLeft, {}); },
+      userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, [self](const LeaveRoomRsp&) { self->Left(); },
       [self](const std::string& message) {
         TEQOLogError("TEQORoomChannel::error FailedToLeaveRoom");
-        self->Fail(TEQORoomChannelErrorFailedToLeaveRoom, message);
+        self->host_.Tell(&TEQORoomChannelDelegate::onTEQORoomChannelError,
+                         TEQORoomChannelErrorFailedToLeaveRoom, message);
       });
 }
 
@@ -248,8 +257,11 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
     const std::lock_guard lock(mutex_);
     if (type == kUnknown || !listening_) return;
   }
-  Send(TEQORoomChannelEventMessageReceived,
-       {{"type", type}, {"message_id", message.messageId}, {"data", data}});
+  if (const auto host = delegate())
+    halvern::CallHost([&] {
+      host->onTEQORoomChannelEvent(TEQORoomChannelEventMessageReceived,
+                                   {{"type", type}, {"message_id", message.messageId}, {"data", data}});
+    });
 }
 
 void TEQORoomChannel::OnRoomMessage(const RoomNotificationModel& message) {

@@ -5,7 +5,9 @@
 #include <string>
 
 #include "api/Chat/chat_component.h"
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
+#include "api/Utilities/delegate_slot.h"
 #include "roomsdk/network/room_notification.h"
 
 namespace tessmar::room {
@@ -20,11 +22,13 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
                               public tessmar::room::RoomNotificationListener,
                               public std::enable_shared_from_this<TEQORoomChannel> {
  public:
-  TEQORoomChannel(std::string roomID, std::string userID)
-      : roomID_(std::move(roomID)), userID_(std::move(userID)) {}
+  /// Telemetry speaks of `identity` from the moment when the room is entered; it names the room and the user.
+  explicit TEQORoomChannel(TEQOMonitorHubConfigModel identity) : identity_(std::move(identity)) {}
 
-  void setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) override;
-  std::shared_ptr<TEQORoomChannelDelegate> delegate() const override;
+  void setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) override {
+    host_.Set(std::move(delegate));
+  }
+  std::shared_ptr<TEQORoomChannelDelegate> delegate() const override { return host_.Get(); }
 
   void enterRoomWithUserNick(const std::string& nick,
                              const std::map<std::string, std::string>& extension) override;
@@ -60,15 +64,18 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<TEQOChat> Chat();
   bool IsHere(int visit) const;
   void Entered(int visit);
+  void FailedToEnter(int visit, const std::string& message);
   void Bind(int visit, const tessmar::room::GetRoomDetailRsp& detail);
-  void Send(TEQORoomChannelEvent event, const platform::Dict& info);
-  void Fail(TEQORoomChannelErrorCode code, const std::string& message);
+  void Send(int visit, TEQORoomChannelEvent event, platform::Dict info = {});
+  void Fail(int visit, TEQORoomChannelErrorCode code, const std::string& message);
+  void Left();
   void Pass(std::int64_t log_level, std::int64_t type, const tessmar::room::RoomNotificationModel& message,
             const std::string& data);
 
-  const std::string roomID_, userID_;
+  const TEQOMonitorHubConfigModel identity_;
+  const std::string &roomID_ = identity_.roomID, &userID_ = identity_.userID;
+  halvern::DelegateSlot<TEQORoomChannelDelegate> host_;
   mutable std::mutex mutex_;
-  std::weak_ptr<TEQORoomChannelDelegate> delegate_;
   int visit_ = 0;  // leaving ends one: answers to it that come later are dropped
   bool listening_ = false, entered_ = false;
   // Kept up to date for the components to come.

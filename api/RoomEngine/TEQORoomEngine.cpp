@@ -1,13 +1,14 @@
 #include "api/RoomEngine/TEQORoomEngine.h"
 
 #include <atomic>
+#include <map>
 #include <mutex>
 #include <optional>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "api/RoomChannel/room_channel.h"
 #include "api/Utilities/TEQOEnvironments.h"
-#include "api/Utilities/log.h"
+#include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
 #include "nolm/ryx/network_service.h"
 #include "platform/network.h"
@@ -27,6 +28,7 @@
 using namespace tessmar;
 using halvern::CallModule;
 using halvern::ErrorText;
+using halvern::Later;
 using halvern::Run;
 using kqv::KQVEngine;
 using platform::Reachability;
@@ -61,19 +63,12 @@ void TEQORoomEngineDelegate::onLog(const std::string& line) { platform::SystemLo
 // What the layers below talk to. They may hold it longer than the engine runs.
 class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
     : public kqv::KQVAuthTokenCallback,
-      public wqx::WQXAuthListener,
       public kqv::KQVLogHandler,
       public TEQOLoggerManagerDelegate,
       public std::enable_shared_from_this<TEQORoomEngine::Impl> {
  public:
-  std::shared_ptr<TEQORoomEngineDelegate> delegate() const {
-    const std::lock_guard lock(mutex_);
-    return delegate_.lock();
-  }
-  void set_delegate(std::weak_ptr<TEQORoomEngineDelegate> delegate) {
-    const std::lock_guard lock(mutex_);
-    delegate_ = std::move(delegate);
-  }
+  std::shared_ptr<TEQORoomEngineDelegate> delegate() const { return host_.Get(); }
+  void set_delegate(std::weak_ptr<TEQORoomEngineDelegate> delegate) { host_.Set(std::move(delegate)); }
   std::string userID() const {
     const std::lock_guard lock(mutex_);
     return userID_;
@@ -98,17 +93,6 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   // From the layers below
   void OnCallback(const std::string& uid, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>& callback,
                   wqx::WQXAuthTokenExpiredReason reason) override;
-  void OnConnectionStatusChanged(WQXConnectionStatus status) override;
-  void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
-    TEQOLogError("TEQORoomEngine::onGetAuthCodeFailed(%ld, %@)", code, reason);
-  }
-  void OnLocalLogin() override {
-    TEQOLogInfo("TEQORoomEngine::onLocalLogin");
-    Send(TEQORoomEngineEventLoggedIn);
-  }
-  void OnKickout(const std::string& reason) override;
-  void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
-  void OnMainServerCookieRefresh(const std::string&) override {}
   void OnLog(kqv::KQVLogLevel level, const std::string& line) override;
   void onLogMessage(const std::string& line) override {
     if (const auto host = delegate()) return host->onLog(line);
@@ -116,21 +100,48 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   }
 
  private:
+  class User;
+
   void Send(TEQORoomEngineEvent event) const {
-    if (const auto host = delegate()) host->onTEQORoomEngineEvent(event, {});
+    host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineEvent, event, {});
   }
   void Fail(TEQORoomEngineErrorCode code, const std::string& message) const {
-    if (const auto host = delegate()) host->onTEQORoomEngineError(code, message);
+    host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineError, code, message);
   }
+  void Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure);
   void Configure(KQVEngine & engine, const TEQORoomEngineConfig& config);
   static void OnReachability(Reachability::Status status);
 
+  halvern::DelegateSlot<TEQORoomEngineDelegate> host_;
   mutable std::mutex mutex_;
-  std::weak_ptr<TEQORoomEngineDelegate> delegate_;
   TEQORoomEngineConfig config_;
-  std::string userID_;
+  std::string userID_;                                  // who signed in last
+  std::map<std::string, std::shared_ptr<User>> users_;  // who are signed in
   bool starting_ = false;
   std::unique_ptr<Reachability> reachability_;
+};
+
+/// Hears of one user's connection. Several may be signed in, so a notice has to tell whose it is.
+class TEQORoomEngine::Impl::User final : public wqx::WQXAuthListener {
+ public:
+  User(std::shared_ptr<Impl> engine, std::string userID)
+      : engine_(std::move(engine)), userID_(std::move(userID)) {}
+
+  void OnConnectionStatusChanged(WQXConnectionStatus status) override;
+  void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
+    TEQOLogError("TEQORoomEngine::onGetAuthCodeFailed(%ld, %@)", code, reason);
+  }
+  void OnLocalLogin() override {
+    TEQOLogInfo("TEQORoomEngine::onLocalLogin");
+    engine_->Send(TEQORoomEngineEventLoggedIn);
+  }
+  void OnKickout(const std::string& reason) override;
+  void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
+  void OnMainServerCookieRefresh(const std::string&) override {}
+
+ private:
+  const std::shared_ptr<Impl> engine_;  // lives as long as the process
+  const std::string userID_;
 };
 
 void TEQORoomEngine::Impl::Configure(KQVEngine& engine, const TEQORoomEngineConfig& config) {
@@ -200,6 +211,7 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
 void TEQORoomEngine::Impl::Release() {
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
+  const auto users = std::exchange(users_, {});
   starting_ = false;
   lock.unlock();
   reachability.reset();
@@ -260,7 +272,12 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
         if (const auto ext =
                 cloudconfig::CloudconfigModule::GetModule(manager->GetUserId())->GetExtInterface())
           ext->SetCloudconfigNotifyCb(TEQOMonitorHubManager::sharedInstance());
-        auth->AddListener(self);
+        std::unique_lock lock(self->mutex_);
+        auto& user = self->users_[manager->GetUserId()];
+        if (!user) user = std::make_shared<User>(self, manager->GetUserId());
+        const auto listener = user;
+        lock.unlock();
+        auth->AddListener(listener);
         auth->Login();
       },
       [self](const WQXError& error) {
@@ -271,16 +288,23 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
 
 void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORoomEngine::logoutOnSuccess:onFailure");
+  Logout(userID(), std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure) {
   if (!IsStarted()) {
     TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
-    return Run(onSuccess);
+    return Later(std::move(onSuccess));
   }
-  const auto auth = FindAuthService(userID());
+  const auto auth = FindAuthService(userID);
   if (!auth) {
     TEQOLogError("TEQORoomEngine::please login before logout.");
-    return Run(onSuccess);
+    return Later(std::move(onSuccess));
   }
-  auth->RemoveListener(shared_from_this());  // before the host hears: it may log in again there
+  std::unique_lock lock(mutex_);
+  const auto user = users_.extract(userID);
+  lock.unlock();
+  if (user) auth->RemoveListener(user.mapped());  // before the host hears: it may log in again there
   auth->Logout(
       [onSuccess] {
         TEQOLogDebug("TEQORoomEngine::logoutSucceeded");
@@ -292,11 +316,11 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
       });
 }
 
-void TEQORoomEngine::Impl::OnKickout(const std::string& reason) {
-  TEQOLogInfo("TEQORoomEngine::onKickout(%@)", nolm::base::Printable(reason));
-  const auto self = shared_from_this();
-  Logout([self] { self->Send(TEQORoomEngineEventKickedOut); },
-         [self](const std::string&) { self->Send(TEQORoomEngineEventKickedOut); });
+void TEQORoomEngine::Impl::User::OnKickout(const std::string& reason) {
+  TEQOLogInfo("TEQORoomEngine::onKickout(%@)", reason);
+  engine_->Logout(
+      userID_, [engine = engine_] { engine->Send(TEQORoomEngineEventKickedOut); },
+      [engine = engine_](const std::string&) { engine->Send(TEQORoomEngineEventKickedOut); });
 }
 
 void TEQORoomEngine::Impl::OnCallback(const std::string& uid,
@@ -334,25 +358,25 @@ void TEQORoomEngine::Impl::OnCallback(const std::string& uid,
     reply.unsupported();
 }
 
-void TEQORoomEngine::Impl::OnConnectionStatusChanged(WQXConnectionStatus status) {
+void TEQORoomEngine::Impl::User::OnConnectionStatusChanged(WQXConnectionStatus status) {
   switch (status) {
     case WQXConnectionStatus::CsUnconnected:
       TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsUnconnected");
-      Send(TEQORoomEngineEventDisconnected);
+      engine_->Send(TEQORoomEngineEventDisconnected);
       break;
     case WQXConnectionStatus::CsConnecting:
       TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsConnecting");
       break;
     case WQXConnectionStatus::CsConnected:
       TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsConnected");
-      Send(TEQORoomEngineEventConnected);
+      engine_->Send(TEQORoomEngineEventConnected);
       break;
     case WQXConnectionStatus::CsAuthing:
       TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsAuthing");
       break;
     case WQXConnectionStatus::CsAuthed:
       TEQOLogDebug("TEQORoomEngine::WQXConnectionStatusCsAuthed");
-      Send(TEQORoomEngineEventAuthenticated);
+      engine_->Send(TEQORoomEngineEventAuthenticated);
       break;
   }
   const auto network = Reachability::CurrentStatus();
@@ -384,14 +408,16 @@ std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::Impl::MakeChannel(const
                                                                            const std::string& bizID) {
   std::shared_ptr<TEQORoomChannel> channel;
   if (!roomID.empty()) {
-    channel = std::make_shared<TEQORoomChannel>(roomID, userID());
-    const auto identity = TEQOMonitorHubManager::sharedInstance()->configModel();
-    identity->appID = config().appID;
-    identity->userID = userID();
-    identity->bizType = std::move(bizType);
-    identity->bizID = bizID;
-    identity->deviceID = config().deviceID;
-    identity->roomID = roomID;
+    const TEQORoomEngineConfig config = this->config();
+    channel = std::make_shared<TEQORoomChannel>(TEQOMonitorHubConfigModel{
+        .appID = config.appID,
+        .userID = userID(),
+        .deviceID = config.deviceID,
+        .roomID = roomID,
+        .roomOwnerID = {},
+        .bizID = bizID,
+        .bizType = std::move(bizType),
+        .prereleaseEnvironment = TEQOEnvironments::shareInstance().usePrereleaseEnvironment()});
   }
   TEQOLogInfo("TEQORoomEngine::create TEQORoomChannel (%p)", channel.get());
   return channel;
@@ -464,7 +490,7 @@ void TEQORoomEngine::getRoomDetailWithID(const std::string& roomID,
                                          std::function<void(const TEQORoomBasicInfo&)> onSuccess,
                                          OnFailure onFailure) {
   if (!room::RoomModule::GetModule(userID())->GetRpcInterface())
-    return Run(onFailure, "Failed to get detail when failed to get manager.");
+    return Later(std::move(onFailure), std::string("Failed to get detail when failed to get manager."));
   CallModule<room::RoomModule>(
       userID(), &room::RoomRpcInterface::GetRoomDetail, {roomID},
       [onSuccess = std::move(onSuccess)](const room::GetRoomDetailRsp& detail) {

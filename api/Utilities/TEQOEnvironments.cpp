@@ -7,7 +7,6 @@
 #include <filesystem>
 #include <utility>
 
-#include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "nolm/base/deployment.h"
 #include "platform/system.h"
 
@@ -49,10 +48,8 @@ std::string TEQOEnvironments::logPath() {
 }
 
 std::string TEQOEnvironments::longLinkAddr() const {
-  const bool prerelease = prerelease_;
-  TEQOMonitorHubManager::sharedInstance()->configModel()->prereleaseEnvironment = prerelease;
   const auto deployment = nolm::base::GetDeployment();
-  return prerelease ? deployment.prerelease_longlink_address : deployment.longlink_address;
+  return prerelease_ ? deployment.prerelease_longlink_address : deployment.longlink_address;
 }
 
 std::string TEQOEnvironments::appLocale() const { return deviceLocale(); }

@@ -5,7 +5,25 @@
 #include <ctime>
 #include <utility>
 
+#include "api/Utilities/TEQOLog.h"
 #include "nolm/base/text.h"
+
+std::string TEQOFormat(std::string_view format, std::initializer_list<platform::Value> values) {
+  using namespace nolm::base::detail;
+  std::string out;
+  for (const platform::Value& value : values) {
+    const Directive directive = NextDirective(&format, &out);
+    if (!directive.kind) break;
+    std::string text = value.ToText();
+    if (const auto* number = value.If<std::int64_t>()) text = Item(directive.kind, *number);
+    if (const auto* number = value.If<double>()) text = Item(directive.kind, *number);
+    if (const auto* flag = value.If<bool>()) text = *flag ? '1' : '0';
+    AppendPadded(&out, directive, text);
+  }
+  while (NextDirective(&format, &out).kind) {
+  }
+  return out;
+}
 
 TEQOLoggerManager& TEQOLoggerManager::sharedInstance() {
   static auto& manager = *new TEQOLoggerManager;  // lines may still come while the process ends

@@ -6,9 +6,10 @@
 #include <type_traits>
 #include <utility>
 
+#include "api/Utilities/delegate_slot.h"
 #include "nolm/base/text.h"
 #include "platform/value.h"
-#include "roomsdk/network/rpc.h"
+#include "roomsdk/network/module.h"
 
 namespace halvern {
 
@@ -39,18 +40,24 @@ inline auto IgnoreAnswer(OnSuccess on_success) {
 }
 
 /// One call: CallModule<ChatModule>(user, &ChatRpcInterface::SendLike, {topic, 5}, on_success, on_failure).
-/// Without a module for that user it fails before it returns.
+/// The member's class tells which of the module's interfaces has it. Without a module for that user it fails
+/// on the main queue.
 template <class Module, class Rpc, class Req, class Rsp>
 void CallModule(const std::string& user, network_module_helper::Call<Req, Rsp> Rpc::*call,
                 const std::type_identity_t<Req>& request,
                 const std::type_identity_t<std::function<void(const Rsp&)>>& on_success,
                 OnFailure on_failure) {
-  const auto rpc = Module::GetModule(user)->GetRpcInterface();
-  if (!rpc) return Run(on_failure, kNotSignedIn);
-  ((*rpc).*call)(request, on_success,
-                 [on_failure = std::move(on_failure)](const tessmar::wqx::WQXError& error) {
-                   Run(on_failure, ErrorText(error));
-                 });
+  const auto module = Module::GetModule(user);
+  std::shared_ptr<Rpc> calls;
+  if constexpr (std::is_base_of_v<network_module_helper::ExtInterface, Rpc>)
+    calls = module->GetExtInterface();
+  else
+    calls = module->GetRpcInterface();
+  if (!calls) return Later(std::move(on_failure), std::string(kNotSignedIn));
+  ((*calls).*call)(request, on_success,
+                   [on_failure = std::move(on_failure)](const tessmar::wqx::WQXError& error) {
+                     Run(on_failure, ErrorText(error));
+                   });
 }
 
 }  // namespace halvern

@@ -9,10 +9,15 @@ namespace tessmar::room {
 RoomExtInterface::RoomExtInterface(const WQXUserId& user)
     : RpcInterface(user), uid_(user.uid), receiver_(std::make_shared<RoomPushReceiver>(user)) {}
 
-bool RoomExtInterface::SetListener(const std::string& room_id,
-                                   std::shared_ptr<RoomNotificationListener> listener,
-                                   const RoomNotificationListener* mine) {
-  return receiver_->SetListener(room_id, std::move(listener), mine);
+void RoomExtInterface::SetListener(const std::string& room_id,
+                                   std::shared_ptr<RoomNotificationListener> listener) {
+  receiver_->SetListener(room_id, std::move(listener));
+}
+bool RoomExtInterface::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {
+  return receiver_->RemoveListener(room_id, mine);
+}
+bool RoomExtInterface::HasListener(const std::string& room_id) const {
+  return receiver_->HasListener(room_id);
 }
 
 std::shared_ptr<wqx::WQXSyncService> RoomExtInterface::FindSyncService() const {

@@ -70,11 +70,12 @@ class RoomExtInterface : public RpcInterface, public ExtInterface {
  public:
   explicit RoomExtInterface(const WQXUserId& user);
 
-  /// The listener takes the place of the room's one before. An empty one ends the room's pushes, with `mine`
-  /// only as long as the listener is still that one; true tells that it is another. From any thread, from
-  /// inside a callback too; a message that is on its way still arrives.
-  bool SetListener(const std::string& room_id, std::shared_ptr<RoomNotificationListener> listener,
-                   const RoomNotificationListener* mine = nullptr);
+  /// Who hears the room's pushes. A listener takes the place of the one before; removing one returns whether
+  /// it was still the room's. From any thread, from inside a callback too; a message that is on its way still
+  /// arrives.
+  void SetListener(const std::string& room_id, std::shared_ptr<RoomNotificationListener> listener);
+  bool RemoveListener(const std::string& room_id, const RoomNotificationListener* mine);
+  bool HasListener(const std::string& room_id) const;
 
   Call<CreateLiveReq, CreateLiveRsp> CreateLive{this, "RoomPlugin/createInstance"};
   Call<DestroyLiveReq, DestroyLiveRsp> DestroyLive{this, "RoomPlugin/destroyInstance"};

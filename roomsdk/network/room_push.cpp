@@ -47,20 +47,24 @@ int Number(const rapidjson::Value& object, const char* name) {
 RoomPushReceiver::RoomPushReceiver(const wqx::WQXUserId& user)
     : tag_(nolm::base::Concat(kTag, '[', user.uid, '@', user.domain, ']')) {}
 
-bool RoomPushReceiver::SetListener(const std::string& room_id, Listener listener,
-                                   const RoomNotificationListener* mine) {
-  // What stood there ends up in `listener` and dies after the lock is gone: its end may come back here.
+void RoomPushReceiver::SetListener(const std::string& room_id, Listener listener) {
+  // The one before ends up in `listener` and dies after the lock is gone: its end may come back here.
   const std::lock_guard lock(mutex_);
-  if (listener) {
-    listeners_[room_id].swap(listener);
-    return false;
-  }
+  listeners_[room_id].swap(listener);
+}
+
+bool RoomPushReceiver::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {
+  std::unique_lock lock(mutex_);
   const auto found = listeners_.find(room_id);
-  if (found == listeners_.end()) return false;
-  if (mine && found->second.get() != mine) return true;
-  listener = std::move(found->second);
-  listeners_.erase(found);
-  return false;
+  if (found == listeners_.end() || found->second.get() != mine) return false;
+  const auto removed = listeners_.extract(found);
+  lock.unlock();
+  return true;
+}
+
+bool RoomPushReceiver::HasListener(const std::string& room_id) const {
+  const std::lock_guard lock(mutex_);
+  return listeners_.contains(room_id);
 }
 
 void RoomPushReceiver::OnReceived(const std::vector<wqx::WQXSyncData>& items, const wqx::WQXSyncDataExtend&,

@@ -21,8 +21,10 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
 
   explicit RoomPushReceiver(const wqx::WQXUserId& user);
 
-  /// As `RoomExtInterface::SetListener`.
-  bool SetListener(const std::string& room_id, Listener listener, const RoomNotificationListener* mine);
+  // As in `RoomExtInterface`
+  void SetListener(const std::string& room_id, Listener listener);
+  bool RemoveListener(const std::string& room_id, const RoomNotificationListener* mine);
+  bool HasListener(const std::string& room_id) const;
 
   /// What the log calls this user's receiver.
   const std::string& tag() const { return tag_; }
@@ -41,7 +43,7 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
   void Dispatch(const RoomNotificationModel& message, std::string_view plugin);
 
   const std::string tag_;
-  std::mutex mutex_;
+  mutable std::mutex mutex_;
   std::unordered_map<std::string, Listener> listeners_;  // by room
 };
 

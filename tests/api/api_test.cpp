@@ -1,59 +1,46 @@
 // The public API as a host application uses it, against the room service on loopback.
 #include <gtest/gtest.h>
 
-#include <algorithm>
-#include <condition_variable>
 #include <filesystem>
 #include <future>
-#include <iterator>
-#include <mutex>
+#include <map>
 #include <regex>
+#include <stdexcept>
 
 #include "api/Halvern.h"
 #include "messaging/loop/log_message.h"
 #include "platform/json.h"
 #include "tests/service/room_service.h"
+#include "tests/support/journal.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/threads.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using platform::Dict;
 
-/// What a host heard, a line each, from any thread.
-class Journal {
- public:
-  void Add(const std::string& line) {
-    const std::lock_guard lock(mutex_);
-    lines_.push_back(line);
-    changed_.notify_all();
-  }
-  /// All lines that hold a text, once there are so many.
-  std::vector<std::string> With(const std::string& text, std::ptrdiff_t count = 0) {
-    std::unique_lock lock(mutex_);
-    std::vector<std::string> found;
-    const bool came = changed_.wait_for(lock, 60s, [&] {
-      found.clear();
-      std::copy_if(lines_.begin(), lines_.end(), std::back_inserter(found),
-                   [&](auto& line) { return line.find(text) != std::string::npos; });
-      return std::ssize(found) >= count;
-    });
-    EXPECT_TRUE(came) << "waited for " << count << " of: " << text;
-    if (!came) found.resize(count);
-    return found;
-  }
-
- private:
-  std::mutex mutex_;
-  std::condition_variable changed_;
-  std::vector<std::string> lines_;
-};
+std::string Named(const std::map<std::int64_t, const char*>& names, std::int64_t code) {
+  const auto found = names.find(code);
+  return found == names.end() ? std::to_string(code) : found->second;
+}
 
 struct Host : TEQORoomEngineDelegate {
-  void onTEQORoomEngineEvent(std::int64_t event, const Dict& info) override {
-    events.Add("event " + std::to_string(event) + platform::ToJson(info));
+  void onTEQORoomEngineEvent(std::int64_t event, const Dict&) override {
+    events.Add(Named({{TEQORoomEngineEventStarted, "started"},
+                      {TEQORoomEngineEventLoggedIn, "logged in"},
+                      {TEQORoomEngineEventKickedOut, "kicked out"},
+                      {TEQORoomEngineEventDisconnected, "lost the connection"},
+                      {TEQORoomEngineEventConnected, "connected"},
+                      {TEQORoomEngineEventAuthenticated, "authenticated"}},
+                     event));
   }
   void onTEQORoomEngineError(std::int64_t code, const std::string& message) override {
-    events.Add("error " + std::to_string(code) + " " + message);
+    events.Add(Named({{TEQORoomEngineErrorFailedToStart, "failed to start"},
+                      {TEQORoomEngineErrorFailedToLogin, "failed to log in"},
+                      {TEQORoomEngineErrorFailedToGetToken, "failed to get a token"}},
+                     code) +
+               ": " + message);
   }
   void onLog(const std::string& line) override { log.Add(line); }
 
@@ -74,10 +61,19 @@ struct HostWithTokens : Host {
 
 struct Visitor : TEQORoomChannelDelegate {
   void onTEQORoomChannelEvent(std::int64_t event, const Dict& info) override {
-    events.Add("event " + std::to_string(event) + platform::ToJson(info));
+    events.Add(Named({{TEQORoomChannelEventEntered, "entered"},
+                      {TEQORoomChannelEventMessageReceived, "message"},
+                      {TEQORoomChannelEventLeft, "left"},
+                      {TEQORoomChannelEventRoomInfoUpdated, "room"}},
+                     event) +
+               " " + platform::ToJson(info));
   }
   void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
-    events.Add("error " + std::to_string(code) + " " + message);
+    events.Add(Named({{TEQORoomChannelErrorFailedToEnterRoom, "failed to enter"},
+                      {TEQORoomChannelErrorFailedToGetRoomDetail, "failed to get the detail"},
+                      {TEQORoomChannelErrorFailedToLeaveRoom, "failed to leave"}},
+                     code) +
+               ": " + message);
   }
   Journal events;
 };
@@ -85,41 +81,32 @@ struct Visitor : TEQORoomChannelDelegate {
 class ApiTest : public testing::Test {
  protected:
   ApiTest() {
-    HalvernDeployment deployment;
-    deployment.discovery_host = service.host();
-    deployment.discovery_port = service.port();
-    deployment.roots = {service.ca()};
-    SetDeployment(deployment);
+    SetDeployment(service.deployment());
     TEQOEnvironments::shareInstance().setDataPath(folder);
     engine.setDelegate(host);
   }
-  ~ApiTest() override {
-    engine.release();
-    std::filesystem::remove_all(folder);
-  }
+  ~ApiTest() override { engine.release(); }
 
   void Start() {
     engine.globalInitOnceWithConfig(config);
-    host->events.With("event 0", 1);
+    host->events.With("started", 1);
   }
   void Login(const std::string& user) {
-    const auto before = std::ssize(host->events.With("event 5"));
+    const auto before = host->events.With("authenticated").size();
     engine.loginWithUserID(user);
-    host->events.With("event 5", before + 1);
+    host->events.With("authenticated", before + 1);
   }
   std::shared_ptr<TEQORoomChannelProtocol> Enter(const std::shared_ptr<Visitor>& visitor) {
     const auto channel = engine.getRoomChannelWithRoomID("r");
     channel->setDelegate(visitor);
     channel->enterRoomWithUserNick("Alice");
-    visitor->events.With("event 3", 1);
+    visitor->events.With("room", 1);
     return channel;
   }
 
   const TEQORoomEngineConfig config{"app", "key", "device"};
-  std::string folder = [] {
-    std::string name = (std::filesystem::temp_directory_path() / "api_test.XXXXXX").string();
-    return std::string(mkdtemp(name.data()));
-  }();
+  const TempFolder temp;
+  const std::string& folder = temp.path;
   room_service::RoomService service{{.plugins = {"chat", "live", "rtc", "wb"}}};
   TEQORoomEngine& engine = TEQORoomEngine::sharedInstance();
   std::shared_ptr<HostWithTokens> host = std::make_shared<HostWithTokens>([](auto& reply) {
@@ -130,7 +117,7 @@ class ApiTest : public testing::Test {
 TEST_F(ApiTest, StartsOnceAndLogs) {
   Start();
   engine.globalInitOnceWithConfig({"another", "", ""});
-  EXPECT_EQ(host->events.With("event 0{}").size(), 2u);
+  EXPECT_EQ(host->events.With("started", 2).size(), 2u);
   const auto started = host->log.With("TEQORoomEngine::kqvEngine started.", 1).at(0);
   EXPECT_TRUE(std::regex_match(
       started,
@@ -145,7 +132,7 @@ TEST_F(ApiTest, StartsOnceAndLogs) {
 TEST_F(ApiTest, StartsAfterAFailure) {
   TEQOEnvironments::shareInstance().setDataPath("/dev/null/folder");
   engine.globalInitOnceWithConfig(config);
-  host->events.With("error 0 (-200001,", 1);
+  host->events.With("failed to start: (-200001,", 1);
   EXPECT_FALSE(engine.isInited());
   TEQOEnvironments::shareInstance().setDataPath(folder + "/new/");
   Start();
@@ -157,7 +144,8 @@ TEST_F(ApiTest, AsksTheHostForTokens) {
   const auto bare = std::make_shared<Host>();
   engine.setDelegate(bare);
   engine.loginWithUserID("alice");
-  EXPECT_EQ(bare->events.With("error", 1).at(0), "error 2 failed to get token when nil selector.");
+  EXPECT_EQ(bare->events.With("failed", 1).at(0),
+            "failed to get a token: failed to get token when nil selector.");
 
   const HostWithTokens::Answer bad[] = {[](auto& reply) { reply({"secret1", ""}); }, [](auto&) {}};
   for (const auto& answer : bad) {
@@ -167,8 +155,8 @@ TEST_F(ApiTest, AsksTheHostForTokens) {
     const auto hesitant = std::make_shared<HostWithTokens>(answer);
     engine.setDelegate(hesitant);
     engine.loginWithUserID("alice");
-    const auto error = hesitant->events.With("error", 1).at(0);
-    EXPECT_TRUE(error.starts_with("error 2 invalid token(")) << error;
+    const auto error = hesitant->events.With("failed", 1).at(0);
+    EXPECT_TRUE(error.starts_with("failed to get a token: invalid token(")) << error;
     EXPECT_EQ(error.find("secret1"), std::string::npos);
   }
 }
@@ -182,12 +170,12 @@ TEST_F(ApiTest, GivesAUsersTokensToNobodyElse) {
   service.SetToken("alice", "right");
   Start();
   Login("alice");
-  EXPECT_EQ(host->events.With("event 4").size(), 1u);
+  EXPECT_EQ(host->events.With("connected").size(), 1u);
   Login("bob");
   service.SetToken("alice", "new");
   service.DropConnections();
   host->log.With("login onCallback", 3);
-  host->events.With("event 5", 3);  // Bob is back
+  host->events.With("authenticated", 3);  // Bob is back
   EXPECT_EQ(host->requests, 2);
 }
 
@@ -198,9 +186,9 @@ TEST_F(ApiTest, RecodesWhatARoomHears) {
   const auto channel = Enter(visitor);
   const auto entered = visitor->events.With("");
   ASSERT_EQ(entered.size(), 2u);
-  EXPECT_EQ(entered[0], "event 0{}");
+  EXPECT_EQ(entered[0], "entered {}");
   EXPECT_EQ(entered[1],
-            R"(event 3{"type":"updateRoomInfo","title":"","notice":"","onlineCount":1,"uv":1,"pv":1,)"
+            R"(room {"type":"updateRoomInfo","title":"","notice":"","onlineCount":1,"uv":1,"pv":1,)"
             R"("extension":{}})");
 
   constexpr int kNone = -1;
@@ -218,7 +206,7 @@ TEST_F(ApiTest, RecodesWhatARoomHears) {
     service.PushToRoom("r", plugin, pushed, "no JSON");
     if (type != kNone) expected.push_back("\"type\":" + std::to_string(type) + ",");
   }
-  const auto heard = visitor->events.With("event 1", std::ssize(expected));
+  const auto heard = visitor->events.With("message", expected.size());
   ASSERT_EQ(heard.size(), expected.size());
   for (std::size_t i = 0; i < heard.size(); ++i) {
     EXPECT_NE(heard[i].find(expected[i]), std::string::npos) << heard[i];
@@ -242,8 +230,8 @@ TEST_F(ApiTest, HoldsBackCommentsAndGathersLikes) {
   const auto first_like = std::chrono::steady_clock::now();
   for (int i = 0; i < 7; ++i) chat->sendLike();
   say(*chat);
-  say(*chat);  // refused before it returns
-  EXPECT_EQ(answers.With("1794").at(0), "1794 comment sent frequency exceeds 1.000000");
+  say(*chat);
+  EXPECT_EQ(answers.With("1794", 1).at(0), "1794 comment sent frequency exceeds 1.000000");
   answers.With("ok", 1);
   EXPECT_EQ(service.Received("/r/CommentCommon/sendComment").size(), 1u);
 
@@ -258,9 +246,9 @@ TEST_F(ApiTest, HoldsBackCommentsAndGathersLikes) {
   const auto channel = engine.getRoomChannelWithRoomID("other");
   channel->setDelegate(visitor);
   channel->enterRoomWithUserNick("Alice");
-  EXPECT_EQ(visitor->events.With("", 1).at(0), "error 257 (7,broken)");
+  EXPECT_EQ(visitor->events.With("", 1).at(0), "failed to get the detail: (7,broken)");
   say(*channel->chat());
-  EXPECT_EQ(answers.With("1793").at(0), "1793 You can't send message until entered room.");
+  EXPECT_EQ(answers.With("1793", 1).at(0), "1793 You can't send message until entered room.");
 }
 
 TEST_F(ApiTest, HearsNothingOfARoomThatItHasLeft) {
@@ -273,7 +261,7 @@ TEST_F(ApiTest, HearsNothingOfARoomThatItHasLeft) {
   channel->enterRoomWithUserNick("Alice");
   service.WaitFor("/r/RoomInteract/enterRoom");
   channel->leaveRoom();
-  visitor->events.With("event 2", 1);
+  visitor->events.With("left", 1);
   service.ReleaseReplies();
   std::promise<void> answered;  // after the one that was held
   channel->getRoomDetail([&](auto&) { answered.set_value(); });
@@ -289,19 +277,86 @@ TEST_F(ApiTest, LeavingWithOneChannelLeavesTheOtherInTheRoom) {
   const auto first = std::make_shared<Visitor>(), second = std::make_shared<Visitor>();
   const auto leaving = Enter(first), staying = Enter(second);
   leaving->leaveRoom();
-  first->events.With("event 2", 1);
+  first->events.With("left", 1);
   service.PushToRoom("r", "chat", 10000, "hello");
   second->events.With("hello", 1);
   staying->leaveRoom();
-  second->events.With("event 2", 1);
+  second->events.With("left", 1);
   EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
 }
 
-TEST_F(ApiTest, EndsAndStartsAgain) {
-  const auto threads = [] {
-    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {
+  Start();
+  Login("alice");
+  const auto first = std::make_shared<Visitor>(), second = std::make_shared<Visitor>();
+  const auto staying = Enter(first);
+  service.SetAnswer("/r/RoomInteract/enterRoom", {"{}", 500, "7", "full"});
+  const auto refused = engine.getRoomChannelWithRoomID("r");
+  refused->setDelegate(second);
+  refused->enterRoomWithUserNick("Alice");
+  second->events.With("failed to enter", 1);
+  service.PushToRoom("r", "chat", 10000, "hello");
+  first->events.With("hello", 1);
+  EXPECT_TRUE(second->events.With("hello").empty());
+  staying->leaveRoom();
+  first->events.With("left", 1);
+  EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+}
+
+TEST_F(ApiTest, AKickOutIsOfTheUserWhoWasKickedOut) {
+  Start();
+  Login("alice");
+  Login("bob");
+  service.KickOut("alice", "elsewhere");
+  host->events.With("kicked out", 1);
+  EXPECT_TRUE(engine.isLogined("bob"));
+  EXPECT_FALSE(engine.isLogined("alice"));
+  Login("alice");
+  EXPECT_TRUE(engine.isLogined("alice") && engine.isLogined("bob"));
+}
+
+// A host may hold a lock of its own in every call and every callback, and what it throws is its own affair.
+TEST_F(ApiTest, NeverCallsTheHostInsideACall) {
+  struct Locking : HostWithTokens {
+    using HostWithTokens::HostWithTokens;
+    void onTEQORoomEngineEvent(std::int64_t event, const Dict& info) override {
+      const std::lock_guard lock(mutex);
+      HostWithTokens::onTEQORoomEngineEvent(event, info);
+      throw std::runtime_error("a host's own fault");
+    }
+    std::mutex mutex;
   };
-  std::ptrdiff_t before = 0;
+  const auto locking = std::make_shared<Locking>(host->answer);
+  engine.setDelegate(host = locking);
+  Start();
+  Login("alice");
+  const auto channel = Enter(std::make_shared<Visitor>());
+  Journal answers;
+  std::mutex mine;
+  const auto failed = [&](const std::string& text) {
+    const std::lock_guard lock(mine);
+    answers.Add(text);
+  };
+  {
+    const std::scoped_lock lock(locking->mutex, mine);
+    engine.globalInitOnceWithConfig(config);
+    engine.loginWithUserID("alice");
+    channel->chat()->sendComment("a", nullptr, nullptr);
+    channel->chat()->sendComment("b", nullptr, [&](std::int64_t, auto& text) { failed(text); });
+    engine.release();
+    channel->updateRoomTitle("title", nullptr, failed);
+    engine.getRoomDetailWithID("r", nullptr, failed);
+    engine.logout([&] { failed("logged out"); }, nullptr);
+    engine.loginWithUserID("alice");
+  }
+  EXPECT_EQ(answers.With("", 4).size(), 4u);
+  host->events.With("started", 2);
+  host->events.With("logged in", 1);
+  host->events.With("failed to log in", 1);
+}
+
+TEST_F(ApiTest, EndsAndStartsAgain) {
+  std::size_t before = 0;
   for (int round = 0; round < 2; ++round) {
     host = std::make_shared<HostWithTokens>([](auto& reply) { reply({"access", "refresh"}); });
     engine.setDelegate(host);
@@ -313,12 +368,12 @@ TEST_F(ApiTest, EndsAndStartsAgain) {
     chat->sendLike();
     if (round == 1) {
       service.KickOut("alice", "elsewhere");
-      host->events.With("event 2", 1);
+      host->events.With("kicked out", 1);
       EXPECT_FALSE(engine.isLogined("alice"));
     }
     engine.release();
     EXPECT_FALSE(engine.isInited());
-    EXPECT_EQ(host->events.With("event 2").size(), round == 1 ? 1u : 0u);
+    EXPECT_EQ(host->events.With("kicked out").size(), round == 1 ? 1u : 0u);
 
     // Whoever asks now hears so, once.
     Journal answers;
@@ -327,15 +382,15 @@ TEST_F(ApiTest, EndsAndStartsAgain) {
     engine.getRoomDetailWithID("r", nullptr, fail);
     channel->updateRoomTitle("title", nullptr, fail);
     chat->banAllComment(true, nullptr, fail);
-    EXPECT_EQ(answers.With("").size(), 4u);
+    EXPECT_EQ(answers.With("", 4).size(), 4u);
     channel->enterRoomWithUserNick("Alice");
-    EXPECT_EQ(visitor->events.With("error 256").size(), 1u);
+    EXPECT_EQ(visitor->events.With("failed to enter", 1).size(), 1u);
     engine.loginWithUserID("alice");
-    EXPECT_EQ(host->events.With("error 1").size(), 1u);
+    EXPECT_EQ(host->events.With("failed to log in", 1).size(), 1u);
 
-    if (round == 0) before = threads();
+    if (round == 0) before = CountThreads();
   }
-  EXPECT_LE(threads(), before);
+  EXPECT_TRUE(WaitForThreads(before));
 }
 
 TEST_F(ApiTest, LogsInAgainRightAfterALogout) {
@@ -352,7 +407,7 @@ TEST_F(ApiTest, LogsInAgainRightAfterALogout) {
       },
       nullptr);
   left.get_future().wait();
-  host->events.With("event 5", 3);
+  host->events.With("authenticated", 3);
   EXPECT_TRUE(engine.isLogined("alice"));
 }
 

@@ -2,10 +2,7 @@
 // received and, when asked, behaves badly.
 //
 //   room_service::RoomService service;
-//   nolm::base::Deployment deployment;
-//   deployment.discovery_host = service.host();
-//   deployment.discovery_port = service.port();   // the link listens on the same port
-//   deployment.roots = {service.ca()};
+//   nolm::base::SetDeployment(service.deployment());
 #pragma once
 #include <chrono>
 #include <climits>
@@ -15,6 +12,8 @@
 #include <string>
 #include <string_view>
 #include <vector>
+
+#include "nolm/base/deployment.h"
 
 namespace room_service {
 
@@ -68,6 +67,14 @@ class RoomService {
   std::string host() const { return "127.0.0.1"; }
   std::uint16_t port() const;
   const std::string& ca() const;  // PEM
+  /// Discovery and the room link, which share the port.
+  nolm::base::Deployment deployment() const {
+    return {.discovery_host = host(),
+            .discovery_port = port(),
+            .link_host = host(),
+            .link_port = port(),
+            .roots = {ca()}};
+  }
 
   // ---- What came in ----
 

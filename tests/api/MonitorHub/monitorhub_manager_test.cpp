@@ -16,8 +16,9 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   HttpServer server;
   auto module = std::make_shared<MonitorhubModule>();
   auto manager = std::make_shared<TEQOMonitorHubManager>(module);
-  manager->configModel()->roomID = "room";
-  manager->startMonitoring();
+  TEQOMonitorHubConfigModel identity;
+  identity.roomID = "room";
+  manager->startMonitoring(identity);
   manager->reportEvent(437, {{"error_code", "-3x"}, {"error_msg", "oh"}});
   manager->reportEvent(438);
   // An unknown report mode is the log producer.

@@ -105,7 +105,7 @@ struct Pushes : testing::Test {
 };
 
 TEST_F(Pushes, ReachTheCallbackOfTheirPluginInOrder) {
-  receiver->SetListener("r", std::make_shared<Listener>(heard), nullptr);
+  receiver->SetListener("r", std::make_shared<Listener>(heard));
   std::vector<std::string> items = {"no JSON", "{}", "[]", "[5,{\"body\":{}}]", std::string(1000000, '[')};
   for (const char* plugin : {"live", "chat", "rtc", "class", "doc", "wb", "Live"})
     items.push_back(
@@ -125,29 +125,35 @@ TEST_F(Pushes, ReachTheCallbackOfTheirPluginInOrder) {
 }
 
 TEST_F(Pushes, FollowAListenerThatChangesInsideItsCallback) {
-  struct Successor : Listener {  // its end brings the next one
+  const auto last = std::make_shared<Listener>(heard);
+  struct Second : Listener {  // its end brings the last one
     using Listener::Listener;
-    ~Successor() override { receiver->SetListener("r", std::make_shared<Listener>(heard), nullptr); }
+    ~Second() override { receiver->SetListener("r", last); }
     std::shared_ptr<RoomPushReceiver> receiver;
+    std::shared_ptr<Listener> last;
   };
+  const Listener* second = nullptr;
   const auto first = std::make_shared<Listener>(heard);
   const std::string item = Item("m", R"({"roomId":"r"})");
-  first->then = [this] {
-    const auto second = std::make_shared<Successor>(heard);
-    second->receiver = receiver;
-    receiver->SetListener("r", second, nullptr);
+  first->then = [&] {
+    const auto next = std::make_shared<Second>(heard);
+    next->receiver = receiver;
+    next->last = last;
+    second = next.get();
+    receiver->SetListener("r", next);
   };
-  receiver->SetListener("r", first, nullptr);
+  receiver->SetListener("r", first);
   Deliver({item, item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: ");
 
-  receiver->SetListener("r", nullptr, first.get());  // it isn't the listener any more
+  EXPECT_FALSE(receiver->RemoveListener("r", first.get()));  // it isn't the listener any more
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: ");
-  receiver->SetListener("r", nullptr, nullptr);
+  EXPECT_TRUE(receiver->RemoveListener("r", second));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
-  receiver->SetListener("r", nullptr, nullptr);
+  EXPECT_TRUE(receiver->RemoveListener("r", last.get()));
+  EXPECT_FALSE(receiver->HasListener("r"));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
 }
