@@ -3,7 +3,8 @@
 // Before you write a coroutine: g++ 12 destroys some temporaries twice when they stand in one expression with
 // a `co_await`: aggregates (`F(Record{…})`, `F({…})`), lambdas that capture by value, and `F(c ? T(1) :
 // T(2))`. Give them a line of their own and move them in, or build them in a plain function that returns the
-// awaitable. AddressSanitizer finds what slips through.
+// awaitable. It also awaits the right side of `a || co_await b` when `a` is true. AddressSanitizer finds what
+// slips through.
 #pragma once
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>

@@ -6,17 +6,13 @@
 
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/io_context.hpp>
-#include <boost/asio/read_until.hpp>
-#include <boost/asio/redirect_error.hpp>
-#include <boost/asio/write.hpp>
-#include <boost/beast/core/tcp_stream.hpp>
-#include <cctype>
 #include <optional>
 #include <utility>
 
 #include "messaging/loop/log_message.h"
-#include "nolm/base/lookup.h"
+#include "nolm/base/http.h"
 #include "nolm/base/text.h"
+#include "nolm/base/waiting.h"
 
 namespace asio = boost::asio;
 using nolm::base::Concat;
@@ -25,7 +21,6 @@ using std::chrono::milliseconds;
 namespace monitorhub {
 namespace {
 
-constexpr std::size_t kMaxHead = 64 << 10;
 constexpr milliseconds kDrainPause{50};
 
 using Json = rapidjson::Writer<rapidjson::StringBuffer>;
@@ -33,15 +28,6 @@ using Json = rapidjson::Writer<rapidjson::StringBuffer>;
 void Write(Json* json, std::string_view key, std::string_view value) {
   json->Key(key.data(), static_cast<rapidjson::SizeType>(key.size()));
   json->String(value.data(), static_cast<rapidjson::SizeType>(value.size()));
-}
-
-// "HTTP/1.1 200 OK"
-bool IsAnswer(std::string_view head) {
-  head = head.substr(0, head.find('\n'));
-  const auto first = head.find(' ');
-  const auto second = head.find(' ', first + 1);
-  return head.starts_with("HTTP") && first != head.npos && second != head.npos &&
-         std::isdigit(static_cast<unsigned char>(head[first + 1]));
 }
 
 std::string MakeRequest(const TransportParam& param, const std::string& body) {
@@ -137,26 +123,14 @@ class TransportQLOXPutWebtracking::Sender {
     return body += "]}";
   }
 
-  asio::awaitable<Attempt> Deliver(const TransportParam& param, const std::string& request) {
-    const auto connect_until = std::chrono::steady_clock::now() + milliseconds(param.connectTimeoutMs);
-    const auto endpoints =
-        co_await nolm::base::LookUp(param.endpoint, port_, milliseconds(param.connectTimeoutMs));
-    if (endpoints.empty()) co_return Attempt::kUnreached;
-
-    boost::beast::tcp_stream stream(io_);
-    boost::system::error_code error;
-    auto redirected = asio::redirect_error(asio::use_awaitable, error);
-    stream.expires_at(connect_until);
-    co_await stream.async_connect(endpoints, redirected);
-    if (error) co_return Attempt::kUnreached;
-    stream.socket().set_option(asio::ip::tcp::no_delay(true), error);
-
-    stream.expires_after(milliseconds(param.sendTimeoutMs));
-    co_await asio::async_write(stream, asio::buffer(request), redirected);
-    if (error) co_return Attempt::kFailed;
-    std::string head;
-    co_await asio::async_read_until(stream, asio::dynamic_buffer(head, kMaxHead), "\r\n\r\n", redirected);
-    co_return !error && IsAnswer(head) ? Attempt::kAnswered : Attempt::kFailed;
+  // Any answer will do, success or error.
+  asio::awaitable<Attempt> Deliver(const TransportParam& param, std::string request) {
+    const nolm::base::HttpServer server{param.endpoint, port_};
+    const milliseconds connect(param.connectTimeoutMs);
+    const nolm::base::HttpLimits limits{
+        .connect = connect, .total = connect + milliseconds(param.sendTimeoutMs), .head_only = true};
+    const auto answer = co_await nolm::base::ExchangeHttp(server, std::move(request), limits);
+    co_return !answer.reached ? Attempt::kUnreached : answer.error ? Attempt::kFailed : Attempt::kAnswered;
   }
 
   const std::uint16_t port_;

@@ -29,7 +29,7 @@ bool Encode(const linkproto::LinkMsgHeader& header, std::uint16_t payload_type, 
             std::string& out) {
   const std::size_t header_length = header.ByteSizeLong(), at = out.size();
   const std::uint64_t total = std::uint64_t{kSmallestFrame} + header_length + body.size();
-  if (total > kMaxFrame) return false;
+  if (total > kMaxFrame || header_length > kMaxHeader) return false;
   out.resize(at + total);
   char* const p = out.data() + at;
   p[0] = 0x4E;
@@ -52,7 +52,9 @@ Result CheckBasicInfo(std::string_view bytes, std::uint32_t& frame_length) {
   if (p[0] != 0x4E || p[1] != 0x21) return kNoMagic;
   if (Get32(p + 14) != Sum(1, p, 14)) return kBadChecksum;
   const std::uint64_t total = std::uint64_t{Get32(p + 2)} + 6;
-  if (total < kSmallestFrame || total > kMaxFrame || Get32(p + 6) > total - kSmallestFrame) return kBadLength;
+  const std::uint32_t header = Get32(p + 6);
+  if (total < kSmallestFrame || total > kMaxFrame || header > kMaxHeader || header > total - kSmallestFrame)
+    return kBadLength;
   frame_length = static_cast<std::uint32_t>(total);
   return kOk;
 }

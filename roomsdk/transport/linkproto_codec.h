@@ -31,8 +31,9 @@ enum Result : int {
 };
 
 inline constexpr std::uint32_t kMaxFrame = 64u << 20;
+inline constexpr std::uint32_t kMaxHeader = 256u << 10;  // parsed, it takes many times its bytes
 
-/// Appends one frame to `out`. False: it would be above `kMaxFrame`, and nothing is written.
+/// Appends one frame to `out`. False: it would be above `kMaxFrame` or `kMaxHeader`, and nothing is written.
 bool Encode(const linkproto::LinkMsgHeader& header, std::uint16_t payload_type, std::string_view body,
             std::string& out);
 

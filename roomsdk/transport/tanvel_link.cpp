@@ -13,6 +13,7 @@
 #include <future>
 #include <latch>
 #include <optional>
+#include <set>
 #include <thread>
 #include <unordered_map>
 #include <utility>
@@ -20,17 +21,18 @@
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/connection.h"
+#include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
 #include "roomsdk/transport/callback_queue.h"
 #include "roomsdk/transport/linkproto_codec.h"
 #include "roomsdk/transport/message_ids.h"
 #include "roomsdk/transport/netadapter_service.h"
-#include "roomsdk/transport/tanvel_conn.h"
 
 namespace asio = boost::asio;
 using asio::awaitable, asio::use_awaitable, asio::ip::tcp;
-using nolm::base::CallbackSlot, nolm::base::Event, nolm::base::OneShot;
-using nolm::base::Sleep, nolm::base::SleepUntil;
+using nolm::base::CallbackSlot, nolm::base::Connection, nolm::base::Event, nolm::base::OneShot;
+using nolm::base::Sleep, nolm::base::SleepUntil, nolm::base::StartThread;
 using zunaloop::Log;
 
 namespace tanvel_client {
@@ -103,16 +105,21 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   void Launch() {
     asio::co_spawn(network_, Logged(Live()), asio::bind_cancellation_slot(stop_.slot(), asio::detached));
     std::lock_guard lock(mutex_);
-    callback_thread_ = std::thread([self = shared_from_this()] {
+    const bool calls = StartThread(&callback_thread_, "kqv.link.call", [self = shared_from_this()] {
       self->callbacks_.Run();
       self->callbacks_done_.count_down();
     });
     callback_thread_id_ = callback_thread_.get_id();
-    network_thread_ = std::thread([self = shared_from_this()] {
-      self->network_.run();
-      self->End();
-      self->network_done_.count_down();
-    });
+    const bool runs = calls && StartThread(&network_thread_, "kqv.link", [self = shared_from_this()] {
+                        self->network_.run();
+                        self->End();
+                        self->network_done_.count_down();
+                      });
+    if (runs) return;
+    Log(zunaloop::kError, "[kqv] link has no threads");
+    closed_ = true;  // requests are refused
+    network_done_.count_down();
+    calls ? callbacks_.Finish() : callbacks_done_.count_down();
   }
 
   void Stop() {
@@ -161,17 +168,19 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   }
 
   void Login(TanvelLogin login) {
+    // Requests may follow before the network thread knows of it, and their ids name the user.
+    if (!named_.exchange(true)) node_ = static_cast<std::uint16_t>(std::hash<std::string>()(login.user_id));
     Accept([this, login = std::move(login)]() mutable {
       if (logged_in_) return;
       logged_in_ = true;
       ++logins_;
-      node_ = static_cast<std::uint16_t>(std::hash<std::string>()(login.user_id));
       login_ = std::move(login);
       login_changed_.Notify();
     });
   }
 
   void Logout() {
+    named_ = false;
     Accept([this] { LogOut(); });
   }
 
@@ -288,12 +297,16 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
     Report(TanvelLinkState::kConnecting);
     const bool tls = login_.connection_type != ConnTypeEnum::kTcp;
-    const auto shared_conn = std::make_shared<TanvelConn>(network_.get_executor(), tls, login_.ca_list);
-    TanvelConn& conn = *shared_conn;
+    const auto shared_conn = std::make_shared<Connection>(network_.get_executor(), tls, login_.ca_list);
+    Connection& conn = *shared_conn;
     const auto opened = co_await (conn.Open(login_.host, login_.port) || Sleep(param.connect_timeout));
     if (opened.index() != 0 || !std::get<0>(opened)) {
-      Log(zunaloop::kWarning, "[kqv] link not connected, host=", nolm::base::Printable(login_.host),
-          ", port=", login_.port);
+      const std::string& tls_problem = conn.tls_problem();
+      Complain(nolm::base::Concat("not connected, host=", nolm::base::Printable(login_.host),
+                                  ", port=", login_.port, ", reason: ",
+                                  opened.index() != 0   ? "no answer in time"
+                                  : tls_problem.empty() ? conn.error().message()
+                                                        : tls_problem));
       co_return;
     }
     if (LoginEnded()) co_return;
@@ -310,7 +323,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   /// As long as it lives, frames go out over this connection.
   struct Current {
-    Current(Run& run, TanvelConn& conn) : run(run) {
+    Current(Run& run, Connection& conn) : run(run) {
       run.conn_ = &conn;
       run.refused_ = false;
       run.last_read_ = Clock::now();
@@ -322,7 +335,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     Run& run;
   };
 
-  awaitable<void> ReadFrames(TanvelConn& conn) {
+  awaitable<void> ReadFrames(Connection& conn) {
     constexpr std::size_t kIdle = 4 << 10, kBusy = 64 << 10;  // an idle link shall hold little
     std::string in(kIdle, 0);
     std::size_t have = 0, burst = 0;
@@ -498,6 +511,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     if (url == "/kickout") {
       linkproto::KickoutNotice notice;
       if (!notice.ParseFromArray(body.data(), static_cast<int>(body.size()))) notice.Clear();
+      named_ = false;
       Call([this, message = notice.message()] { owner_->on_kickout(message); });
       SendEmpty("/p", received_.msg_id(), type);
       LogOut();
@@ -516,6 +530,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Registered() {
     if (ready_.exchange(true)) return true;
+    complaints_.clear();
     Report(TanvelLinkState::kRegistered);
     for (const auto& [until, id] : deadlines_) {  // in the order in which they were accepted
       const auto at = sessions_.find(id);
@@ -529,10 +544,15 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   }
 
   bool Refused(std::int32_t status) {
-    Log(zunaloop::kWarning, "[kqv] link registration refused, status=", status);
+    Complain(nolm::base::Concat("registration refused, status=", status));
     owner_->SetTokens({}, {});
     refused_ = true;
     return false;
+  }
+
+  /// Whoever runs the application finds in its log why nobody gets in, once for each cause.
+  void Complain(const std::string& cause) {
+    Log(complaints_.insert(cause).second ? zunaloop::kError : zunaloop::kInfo, "[kqv] link ", cause);
   }
 
   void SendEmpty(const char* url, std::int64_t id, std::uint16_t type) {
@@ -625,6 +645,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   CallbackQueue<OwnerCall> callbacks_;
   std::latch network_done_{1}, callbacks_done_{1};
   std::atomic<std::uint16_t> node_{0};
+  std::atomic<bool> named_{false};  // `node_` is that of the user who is logged in
   std::atomic<bool> ready_{false};  // registered
 
   std::mutex mutex_;  // of these
@@ -644,8 +665,9 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
   Clock::time_point last_paced_ = Clock::now() - std::chrono::hours(1);
-  TanvelConn* conn_ = nullptr;
+  Connection* conn_ = nullptr;
   bool refused_ = false;
+  std::set<std::string> complaints_;  // since the last registration
   Clock::time_point last_read_;
   linkproto::LinkMsgHeader received_, sent_;
 };

@@ -2,25 +2,20 @@
 
 #include <algorithm>
 #include <boost/asio/co_spawn.hpp>
-#include <boost/asio/connect.hpp>
+#include <boost/asio/error.hpp>
 #include <boost/asio/io_context.hpp>
-#include <boost/asio/redirect_error.hpp>
-#include <boost/beast/core/flat_buffer.hpp>
-#include <boost/beast/core/tcp_stream.hpp>
-#include <boost/beast/http.hpp>
+#include <boost/beast/core/string.hpp>
 #include <cerrno>
 #include <memory>
 #include <mutex>
 #include <set>
 
 #include "messaging/loop/log_message.h"
-#include "nolm/base/lookup.h"
+#include "nolm/base/http.h"
 #include "nolm/base/text.h"
 
 namespace asio = boost::asio;
 namespace beast = boost::beast;
-namespace http = boost::beast::http;
-using Clock = std::chrono::steady_clock;
 
 namespace {
 
@@ -55,50 +50,30 @@ void LogHead(std::string_view title, std::string_view first_line, const qloxsdk_
 }
 
 asio::awaitable<void> Exchange(qloxsdk_httpc& context, boost::system::error_code& error) {
-  const auto start = Clock::now();
-  auto redirected = asio::redirect_error(asio::use_awaitable, error);
-
   const auto colon = context.host.rfind(':');
   const bool has_port = colon != std::string::npos && colon + 1 < context.host.size();
-  const std::string host = context.host.substr(0, has_port ? colon : std::string::npos);
   std::int32_t port = 80;
   if (has_port && (!nolm::base::ParseInt(std::string_view(context.host).substr(colon + 1), &port) ||
                    port < 0 || port > 65535)) {
     error = asio::error::service_not_found;
     co_return;
   }
-  const auto endpoints = co_await nolm::base::LookUp(host, port, context.connect_timeout);
-  if (endpoints.empty()) {
-    error = asio::error::host_not_found;
-    co_return;
-  }
+  const std::string first_line =
+      nolm::base::Concat(context.post ? "POST " : "GET ", context.target, " HTTP/1.1");
+  if (context.verbose) LogHead("Request", first_line, context.headers, context.body.size());
+  std::string request = first_line + "\r\n";
+  for (const auto& [name, value] : context.headers) request += nolm::base::Concat(name, ": ", value, "\r\n");
+  request += "\r\n" + context.body;
 
-  beast::tcp_stream stream(co_await asio::this_coro::executor);
-  stream.expires_at(start + context.connect_timeout);
-  co_await stream.async_connect(endpoints, redirected);
+  const nolm::base::HttpServer server{context.host.substr(0, has_port ? colon : std::string::npos),
+                                      static_cast<std::uint16_t>(port)};
+  const nolm::base::HttpLimits limits{.connect = context.connect_timeout, .total = context.total_timeout};
+  nolm::base::HttpAnswer answer = co_await nolm::base::ExchangeHttp(server, std::move(request), limits);
+  error = answer.error;
   if (error) co_return;
-  boost::system::error_code ignored;
-  stream.socket().set_option(asio::ip::tcp::no_delay(true), ignored);
-
-  http::request<http::span_body<const char>> request(context.post ? http::verb::post : http::verb::get,
-                                                     context.target, 11);
-  for (const auto& [name, value] : context.headers) request.insert(name, value);
-  request.body() = {context.body.data(), context.body.size()};
-  if (context.verbose)
-    LogHead("Request", nolm::base::Concat(context.post ? "POST " : "GET ", context.target), context.headers,
-            context.body.size());
-  stream.expires_at(start + context.total_timeout);
-  co_await http::async_write(stream, request, redirected);
-  if (error) co_return;
-
-  beast::flat_buffer buffer(32 << 10);  // fields after the body have no other limit, and throw when too long
-  http::response<http::string_body> response;
-  co_await http::async_read(stream, buffer, response, redirected);
-  if (error) co_return;
-  context.status = response.result_int();
-  for (const auto& header : response)
-    context.answer_headers.emplace_back(header.name_string(), header.value());
-  context.answer_body = std::move(response.body());
+  context.status = answer.status;
+  context.answer_headers = std::move(answer.headers);
+  context.answer_body = std::move(answer.body);
   if (context.verbose)
     LogHead("Response", std::to_string(context.status), context.answer_headers, context.answer_body.size());
 }
