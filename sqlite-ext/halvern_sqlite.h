@@ -7,9 +7,10 @@
  *   sqlite3_open_v2(path, &db, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, "halvern");
  *   sqlite3_key(db, key, key_size);
  *
- * Instead of the last call, the pragmas "key" and "hexkey" work, and "hexkey" in a URI; the latter also for
- * ATTACH, whose KEY clause SQLite ignores. A connection that has a key itself keeps its temporary files in
- * memory; one that only attaches enciphered files has to be told: PRAGMA temp_store=MEMORY.
+ * Instead of the last call, the pragmas "key" and "hexkey" work, and "hexkey" in a URI. That is also the way
+ * for ATTACH, whose KEY clause SQLite ignores, and for VACUUM INTO, which else writes a plain copy. A
+ * connection that has a key itself keeps its temporary files in memory; one that only attaches enciphered
+ * files has to be told: PRAGMA temp_store=MEMORY.
  *
  * What it protects from: somebody who gets hold of the files reads no content in them, nor in the WAL and the
  * journal. What it doesn't: each block of 16 bytes is enciphered alone with AES-128, and nothing is signed.

@@ -7,39 +7,23 @@
 #include "nolm/base/crypto.h"
 #include "sqlite-ext/codec_vfs.h"
 #include "sqlite-ext/halvern_sqlite.h"
+#include "sqlite-ext/sql.h"
 
 namespace {
 
 using sqlite_ext::PageCipher;
 using sqlite_ext::PageKeys;
 
-int Run(sqlite3* db, const char* sql) { return sqlite3_exec(db, sql, nullptr, nullptr, nullptr); }
-
-// What a pragma answers; nothing when it fails.
+// What a pragma of the main database answers; nothing when it fails.
 std::string Ask(sqlite3* db, const std::string& pragma) {
-  std::string answer;
-  const auto take = [](void* to, int, char** values, char**) {
-    *static_cast<std::string*>(to) = values[0] ? values[0] : "";
-    return 0;
-  };
-  sqlite3_exec(db, ("PRAGMA main." + pragma).c_str(), take, &answer, nullptr);
-  return answer;
+  sqlite_ext::Statement statement(db, "PRAGMA main." + pragma);
+  return statement.Next() ? statement.Text(0) : std::string();
 }
 
 bool IsInMemory(sqlite3* db) {
   const char* const file = sqlite3_db_filename(db, "main");
   return !file || !*file;
 }
-
-class Locked {
- public:
-  explicit Locked(sqlite3* db) : mutex_(sqlite3_db_mutex(db)) { sqlite3_mutex_enter(mutex_); }
-  ~Locked() { sqlite3_mutex_leave(mutex_); }
-  Locked(const Locked&) = delete;
-
- private:
-  sqlite3_mutex* const mutex_;
-};
 
 std::shared_ptr<const PageCipher> MakeCipher(const void* key, int size) {
   if (!key || size <= 0) return nullptr;
@@ -75,7 +59,7 @@ int Rewrite(sqlite3* db, PageKeys& keys, std::shared_ptr<const PageCipher> key) 
 
 }  // namespace
 
-int sqlite_ext::KeepTemporaryFilesInMemory(sqlite3* db) { return Run(db, "PRAGMA temp_store=MEMORY"); }
+int sqlite_ext::KeepTemporaryFilesInMemory(sqlite3* db) { return Execute(db, "PRAGMA temp_store=MEMORY"); }
 
 int sqlite3_key(sqlite3* db, const void* key, int size) {
   auto cipher = MakeCipher(key, size);
@@ -95,14 +79,15 @@ int sqlite3_rekey(sqlite3* db, const void* key, int size) {
   if (!keys) return SQLITE_NOTFOUND;
   auto cipher = MakeCipher(key, size);
   if (!cipher && !keys->read) return SQLITE_OK;
-  const Locked locked(db);  // other threads may use the connection
+  const sqlite_ext::Locked locked(db);  // other threads may use the connection
   if (!sqlite3_get_autocommit(db) || sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
   sqlite_ext::KeepTemporaryFilesInMemory(db);
 
   // A WAL has no place for pages under two keys, and between the two copies nobody may write.
   const std::string locking = Ask(db, "locking_mode"), journal = Ask(db, "journal_mode");
   Ask(db, "journal_mode=DELETE");
-  int code = Run(db, "BEGIN EXCLUSIVE; PRAGMA main.locking_mode=EXCLUSIVE; COMMIT");
+  int code = sqlite3_exec(db, "BEGIN EXCLUSIVE; PRAGMA main.locking_mode=EXCLUSIVE; COMMIT", nullptr, nullptr,
+                          nullptr);
   if (code == SQLITE_OK)
     code = Ask(db, "journal_mode") == "delete" ? Rewrite(db, *keys, std::move(cipher)) : SQLITE_BUSY;
   Ask(db, "locking_mode=" + locking);
