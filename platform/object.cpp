@@ -49,6 +49,8 @@ const std::unordered_map<std::string_view, const char*> kOwners{
     {"TEQORTCEngineWrapper", "libRennik.so"},        {"TEQORTCEngineConfig", "libRennik.so"},
 };
 
+thread_local bool loads_library = false;
+
 }  // namespace
 
 const std::string& LibraryFolder() {
@@ -66,6 +68,7 @@ std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations) {
 }
 
 void RegisterClass(const std::string& name, std::shared_ptr<Object> object) {
+  if (loads_library && Classes().Find(name)) return;  // the host has its own
   Classes().Add(name, std::move(object));
 }
 
@@ -76,7 +79,10 @@ std::shared_ptr<Object> FindClass(const std::string& name) {
   // Loading runs the library's initialisers, which register its classes; a library that is loaded already, or
   // being loaded by another thread, is waited for by the loader.
   const std::string path = LibraryFolder() + "/" + owner->second;
-  if (!dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+  loads_library = true;
+  const bool loaded = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  loads_library = false;
+  if (!loaded) {
     // An application need not ship every engine.
     if (std::error_code failed; std::filesystem::exists(path, failed)) SystemLog(dlerror());
     return nullptr;

@@ -99,7 +99,7 @@ Operation Setter(T C::*field) {
 std::shared_ptr<Object> MakeObject(std::map<std::string, Function> operations);
 
 /// A class stands for what can be asked without an instance, above all "create…". Registering a name again
-/// replaces its class.
+/// replaces its class; an engine library leaves those in place that a host registered before.
 void RegisterClass(const std::string& name, std::shared_ptr<Object> object);
 
 /// The folder of this library, where engine libraries and their pictures lie too. Empty when it can't be

@@ -69,9 +69,8 @@ class QoroPlayer : public std::enable_shared_from_this<QoroPlayer> {
   using LogCallback = std::function<void(unsigned level, const std::string& line)>;
   static void setLogCallbackInfo(unsigned level, LogCallback callback);
 
-  void setPlayerView(std::weak_ptr<Object> view) {
-    view_ = std::move(view);
-  }  // without one no frame is shown
+  /// Without a view no frame is shown.
+  void setPlayerView(std::weak_ptr<Object> view) { view_ = std::move(view); }
   void setDelegate(std::weak_ptr<BrenvoDelegate> delegate) { delegate_ = std::move(delegate); }
   QoroPlayerConfig getConfig() const { return config_; }
   void setConfig(const QoroPlayerConfig& config) { config_ = config; }

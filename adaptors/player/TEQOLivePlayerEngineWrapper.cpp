@@ -1,11 +1,14 @@
 // Plays the stream of a live, in a view that the caller brings.
 #include "adaptors/player/player_engine.h"
 
+/// The notification with the player's log lines.
+extern "C" [[gnu::visibility("default")]] const char TEQOLivePlayerEngineLog[] = "TEQOLivePlayerEngineLog";
+
 namespace {
 
 constexpr PlayerEngine::Names kNames{
     .type = "TEQOLivePlayerEngineWrapper",
-    .log = "TEQOLivePlayerEngineLog",
+    .log = TEQOLivePlayerEngineLog,
     .events = {"onLivePlayerEnginePrepareDone", nullptr, "onLivePlayerEngineFirstRenderedStartWithInfo:",
                nullptr, "onLivePlayerEngineLoadingStart", "onLivePlayerEngineLoadingEnd"},
     .snapshot = "onLivePlayerEngineImageSnapshot:",

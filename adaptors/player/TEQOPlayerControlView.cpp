@@ -199,21 +199,23 @@ class TEQOPlayerControlView final : public View {
 
   void onGestureRecognizerViewTapped(Phase, Point) { TellSelf("controlViewDidTapped:"); }
   void onGestureRecognizerViewTwiceTapped(Phase, Point) { TellSelf("controlViewDidTwiceTapped:"); }
-  /// Sideways through the recording, up and down for the volume.
+  /// Sideways through a recording, up and down for the volume. The beginning decides for the whole movement.
   void onGestureRecognizerViewPanned(Phase phase, Point movement) {
-    if (phase == Phase::kBegan)
-      pan_direction = std::abs(movement.y) > std::abs(movement.x) ? kVertical : kHorizontal;
-    const double width = Bounds().width;
-    const auto move = [&](Slider& slider, double way, double range) {
-      if (width > 0) slider.SetValue(slider.Value() + way * range / width);
-    };
-    const auto volume = VolumeSlider();
-    if (pan_direction == kVertical && phase == Phase::kChanged && volume)
-      move(*volume, -movement.y, volume->maximum());
-    if (pan_direction != kHorizontal || isMediaItemLiveVideo()) return;
-    if (phase == Phase::kBegan) onProgressSliderTouchDown();
-    if (phase == Phase::kChanged) move(*progressSlider(), movement.x, Duration());
-    if (phase == Phase::kEnded || phase == Phase::kCancelled) onProgressSliderTouchUp();
+    if (phase == Phase::kBegan) {
+      const bool upright = std::abs(movement.y) > std::abs(movement.x);
+      pan_direction = upright ? kVertical : isMediaItemLiveVideo() ? kNone : kHorizontal;
+      if (pan_direction == kHorizontal) onProgressSliderTouchDown();
+    } else if (phase == Phase::kChanged) {
+      const double width = Bounds().width;
+      if (width <= 0) return;
+      const auto volume = VolumeSlider(), progress = progressSlider();
+      if (pan_direction == kHorizontal)
+        progress->SetValue(progress->Value() + movement.x * Duration() / width);
+      else if (pan_direction == kVertical && volume)
+        volume->SetValue(volume->Value() - movement.y * volume->maximum() / width);
+    } else if (pan_direction == kHorizontal) {
+      onProgressSliderTouchUp();
+    }
   }
 
   double Duration() {

@@ -7,11 +7,14 @@ using platform::Dict;
 using platform::Object;
 using platform::QoroPlayer;
 
+/// The notification with the player's log lines.
+extern "C" [[gnu::visibility("default")]] const char TEQOVodPlayerEngineLog[] = "TEQOVodPlayerEngineLog";
+
 namespace {
 
 constexpr PlayerEngine::Names kNames{
     .type = "TEQOVodPlayerEngineWrapper",
-    .log = "TEQOVodPlayerEngineLog",
+    .log = TEQOVodPlayerEngineLog,
     .events = {nullptr, nullptr, "onVodPlayerEngineFirstRenderedStart:", "onVodPlayerEngineCompletion",
                "onVodPlayerEngineLoadingStart", "onVodPlayerEngineLoadingEnd", "onVodPlayerEngineSeekEnd"},
     .snapshot = "onVodPlayerEngineImageSnapshot:",

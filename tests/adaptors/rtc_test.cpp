@@ -96,8 +96,8 @@ TEST_F(RtcTest, StopsAtTheFirstStepOfACameraThatFails) {
 }
 
 TEST_F(RtcTest, SaysWhyItCannotJoin) {
-  ChangeRtcConference("c", [](RtcConference& conference) { conference.join_result = 5; });
-  Join(*engine, "c");
+  ChangeRtcConference("refusing", [](RtcConference& conference) { conference.join_result = 5; });
+  Join(*engine, "refusing");
   EXPECT_EQ(heard.Next(kJoined).arguments, (List{false, "the media server refused"}));
   engine->Call("joinChannelWithConfig:", nullptr);
   EXPECT_FALSE(heard.Next(kJoined).arguments.at(0).ToBool());
