@@ -68,7 +68,7 @@ class LinkClient {
     callbacks.func_get_ip_items = [](const auto&) {
       return std::vector<link::IPPortItem>{{"", "127.0.0.1", "127.0.0.1", Server().port()}};
     };
-    callbacks.func_on_response = [this](std::string_view bytes) {
+    callbacks.func_on_response = [this](std::string_view bytes, const auto&) {
       back_ += bytes.size();
       if (back_ < message_->size()) return;
       back_ = 0;

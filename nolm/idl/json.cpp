@@ -59,18 +59,23 @@ class IndexJsonEncoder final : public JsonEncoder {
 // ---- Reading ----
 
 // Does not recurse, so that no text can use up the stack.
-template <unsigned kFlags>
-bool Parse(std::string_view text, rapidjson::Document* document) {
+template <unsigned kFlags, class Reader>
+bool ReadDocument(const Input& input, ReadFunction read) {
   using namespace rapidjson;
-  document->Parse<kFlags | kParseIterativeFlag | kParseValidateEncodingFlag>(text.data(), text.size());
+  const std::string_view text = input.bytes;
+  Document document;
+  document.Parse<kFlags | kParseIterativeFlag | kParseValidateEncodingFlag>(text.data(), text.size());
   const bool ends_early = text.find('\0') != text.npos;  // the parser takes a zero byte for the end
-  return !document->HasParseError() && !ends_early;
+  if (document.HasParseError() || ends_early) return false;
+  Budget budget(input);
+  Reader reader(document, budget);
+  return budget.Spend(document.GetAllocator().Size()) && read(reader);
 }
 
 // Expects numbers to be parsed as strings: every scalar then has the text that it was written as.
 class JsonDecoder final : public Decoder {
  public:
-  explicit JsonDecoder(const Value& value) : value_(value) {}
+  JsonDecoder(const Value& value, Budget& budget) : Decoder(budget), value_(value) {}
 
   bool Bool(bool* value) override {
     const std::string_view text = Trimmed();
@@ -96,10 +101,11 @@ class JsonDecoder final : public Decoder {
   bool Map(FunctionRef<bool(const std::string&, Decoder&)> read) override {
     if (value_.IsArray())
       for (const Value& value : value_.GetArray())
-        if (JsonDecoder item(value); !read("", item)) return false;
+        if (JsonDecoder item(value, budget_); !read("", item)) return false;
     if (value_.IsObject())
       for (const auto& member : value_.GetObject())
-        if (JsonDecoder value(member.value); !read(std::string(View(member.name)), value)) return false;
+        if (JsonDecoder value(member.value, budget_); !read(std::string(View(member.name)), value))
+          return false;
     return true;
   }
   bool Model(std::span<const std::string_view> names,
@@ -108,7 +114,7 @@ class JsonDecoder final : public Decoder {
     for (std::size_t i = 0; i < names.size(); ++i) {
       const auto member = value_.FindMember(Value(rapidjson::StringRef(names[i].data(), names[i].size())));
       if (member == value_.MemberEnd()) continue;
-      if (JsonDecoder field(member->value); !read(i, field)) return false;
+      if (JsonDecoder field(member->value, budget_); !read(i, field)) return false;
     }
     return true;
   }
@@ -140,7 +146,7 @@ class JsonDecoder final : public Decoder {
 
 class IndexJsonDecoder final : public Decoder {
  public:
-  explicit IndexJsonDecoder(const Value& value) : value_(value) {}
+  IndexJsonDecoder(const Value& value, Budget& budget) : Decoder(budget), value_(value) {}
 
   bool Bool(bool* value) override {
     if (value_.IsBool()) *value = value_.GetBool();
@@ -163,13 +169,14 @@ class IndexJsonDecoder final : public Decoder {
   bool List(FunctionRef<bool(Decoder&)> read) override {
     if (!value_.IsArray()) return false;
     for (const Value& value : value_.GetArray())
-      if (IndexJsonDecoder item(value); !read(item)) return false;
+      if (IndexJsonDecoder item(value, budget_); !read(item)) return false;
     return true;
   }
   bool Map(FunctionRef<bool(const std::string&, Decoder&)> read) override {
     if (!value_.IsObject()) return false;
     for (const auto& member : value_.GetObject())
-      if (IndexJsonDecoder value(member.value); !read(std::string(View(member.name)), value)) return false;
+      if (IndexJsonDecoder value(member.value, budget_); !read(std::string(View(member.name)), value))
+        return false;
     return true;
   }
   bool Model(std::span<const std::string_view> names,
@@ -178,7 +185,7 @@ class IndexJsonDecoder final : public Decoder {
     for (std::size_t i = 0; i < names.size(); ++i) {
       const auto member = value_.FindMember(std::to_string(i).c_str());
       if (member == value_.MemberEnd()) continue;
-      if (IndexJsonDecoder field(member->value); !read(i, field)) return false;
+      if (IndexJsonDecoder field(member->value, budget_); !read(i, field)) return false;
     }
     return true;
   }
@@ -194,11 +201,8 @@ void WriteJson(std::string* out, WriteFunction write) {
   write(encoder);
 }
 
-bool ReadJson(std::string_view text, ReadFunction read) {
-  rapidjson::Document document;
-  if (!Parse<rapidjson::kParseNumbersAsStringsFlag>(text, &document)) return false;
-  JsonDecoder decoder(document);
-  return read(decoder);
+bool ReadJson(const Input& text, ReadFunction read) {
+  return ReadDocument<rapidjson::kParseNumbersAsStringsFlag, JsonDecoder>(text, read);
 }
 
 void WriteIndexJson(std::string* out, WriteFunction write) {
@@ -206,11 +210,8 @@ void WriteIndexJson(std::string* out, WriteFunction write) {
   write(encoder);
 }
 
-bool ReadIndexJson(std::string_view text, ReadFunction read) {
-  rapidjson::Document document;
-  if (!Parse<0>(text, &document)) return false;
-  IndexJsonDecoder decoder(document);
-  return read(decoder);
+bool ReadIndexJson(const Input& text, ReadFunction read) {
+  return ReadDocument<0, IndexJsonDecoder>(text, read);
 }
 
 }  // namespace nolm::idl

@@ -3,7 +3,6 @@
 #include <errno.h>
 #include <linux/sockios.h>
 #include <netinet/tcp.h>
-#include <pthread.h>
 #include <sys/ioctl.h>
 #include <sys/socket.h>
 
@@ -12,6 +11,7 @@
 #include <utility>
 
 #include "nolm/base/logger.h"
+#include "nolm/base/thread.h"
 #include "platform/network.h"
 
 namespace pellum::link {
@@ -41,6 +41,7 @@ struct End {
 };
 
 constexpr std::size_t kSealedAtOnce = 16384;  // one TLS record
+constexpr int kWritesInARow = 16;
 
 /// Empties a buffer, and keeps its memory unless it is a lot.
 void Recycle(std::string& buffer) {
@@ -68,44 +69,47 @@ const char* GetTlsStatusDescript(link_state state) {
 }
 
 /// What the link and its thread share.
-class LongLink::Worker {
+class LongLink::Worker : public std::enable_shared_from_this<Worker> {
  public:
   Worker(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions options)
       : tls_(std::move(tls)), callbacks_(std::move(callbacks)), options_(std::move(options)) {
     profile_.channel_id = GenerateChannelID();
   }
 
-  /// Before each run, while no thread runs.
-  void Prepare();
-  void Run();
-  void Stop() {
-    stopped_ = true;
-    breaker_.Break();
-  }
-  bool Send(std::string_view bytes);
+  /// Whether the caller must start a thread for the next run.
+  bool Begin();
+  void Run();  // on that thread: this run, and those that follow it at once
+  void Stop();
+  bool Follows();  // after a run, or in place of one that has no thread: whether there is another
 
-  bool running() const { return running_; }
-  bool OnThisThread() const { return thread_ == std::this_thread::get_id(); }
+  bool Send(std::string_view bytes);
+  Credit Hold(std::size_t bytes);
+
   TLinkStatus status() const { return status_; }
   ConnectProfile profile() const {
-    std::lock_guard lock(profile_mutex_);
+    std::lock_guard lock(mutex_);
     return profile_;
   }
   std::uint64_t channel_id() const {
-    std::lock_guard lock(profile_mutex_);
+    std::lock_guard lock(mutex_);
     return profile_.channel_id;
   }
 
  private:
+  enum class Phase { kIdle, kRunning, kEnding };  // ending: the owner wants no more of it, or hears its end
+
+  void Prepare();  // inside the lock
+  void RunOnce();
   comm::Socket Connect(End* end);
   End ReadWrite(const comm::Socket& socket);
+  bool MayRead();
   void ReadNetwork();
   void SetStatus(TLinkStatus status);
   void LogSocket(const comm::Socket& socket) const;
 
   template <class Change>
   void Update(Change change) {
-    std::lock_guard lock(profile_mutex_);
+    std::lock_guard lock(mutex_);
     change(profile_);
   }
 
@@ -118,40 +122,62 @@ class LongLink::Worker {
   const LinkCallbacks callbacks_;
   const LinkOptions options_;
   const nolm::base::Logger logger_ = nolm::base::LoggerFactory::GetLogger("nolm.ryx");
-
   const comm::SocketBreaker breaker_;
-  std::atomic<bool> running_ = false, stopped_ = false;
-  std::atomic<std::thread::id> thread_;
+
+  // Changed inside the lock.
+  mutable std::mutex mutex_;
+  std::atomic<Phase> phase_ = Phase::kIdle;
   std::atomic<TLinkStatus> status_ = kTcpConnectIdle;
-
-  mutable std::mutex profile_mutex_;
+  bool again_ = false;  // another run follows the one that is ending
   ConnectProfile profile_;
-
-  std::mutex queue_mutex_;
-  std::string queue_;                 // what is to be sent and not sealed yet
-  std::atomic<bool> asleep_ = false;  // whether the worker must be woken for it
+  std::string queue_;                                 // what is to be sent and not sealed yet
+  std::size_t untaken_ = 0;                           // received bytes that somebody holds
+  bool wake_to_send_ = false, wake_to_read_ = false;  // what the worker must be woken for
 };
 
+bool LongLink::Worker::Begin() {
+  std::lock_guard lock(mutex_);
+  again_ = phase_ == Phase::kEnding;
+  if (phase_ != Phase::kIdle) return false;
+  Prepare();
+  return true;
+}
+
+bool LongLink::Worker::Follows() {
+  std::lock_guard lock(mutex_);
+  phase_ = Phase::kIdle;
+  if (!std::exchange(again_, false)) return false;
+  Prepare();
+  return true;
+}
+
+void LongLink::Worker::Stop() {
+  std::lock_guard lock(mutex_);
+  again_ = false;
+  if (phase_ == Phase::kIdle) return;
+  phase_ = Phase::kEnding;
+  breaker_.Break();
+}
+
 void LongLink::Worker::Prepare() {
-  Update([](ConnectProfile& profile) {
-    ConnectProfile next;
-    next.channel_id = GenerateChannelID();
-    next.start_time = Ticks();
-    next.prev_disconn_errcode = profile.disconn_errcode;
-    profile = std::move(next);
-  });
-  {
-    std::lock_guard lock(queue_mutex_);
-    status_ = kTcpConnectIdle;
-    queue_.clear();
-  }
-  stopped_ = false;
+  ConnectProfile next;
+  next.channel_id = GenerateChannelID();
+  next.start_time = Ticks();
+  next.prev_disconn_errcode = profile_.disconn_errcode;
+  profile_ = std::move(next);
+  phase_ = Phase::kRunning;
+  status_ = kTcpConnectIdle;
+  queue_.clear();
+  wake_to_send_ = wake_to_read_ = false;
   breaker_.Clear();
-  running_ = true;
 }
 
 void LongLink::Worker::Run() {
-  thread_ = std::this_thread::get_id();
+  do RunOnce();
+  while (Follows());
+}
+
+void LongLink::Worker::RunOnce() {
   ReadNetwork();
   End end;
   SetStatus(kTcpConnecting);
@@ -164,26 +190,26 @@ void LongLink::Worker::Run() {
     LogSocket(socket);
     socket = {};
   }
-  if (stopped_)
-    end = {kEctUserClose, kCodeDisconnect, nolm::base::Concat("user disconnect:", kCodeDisconnect)};
 
   const int signal = platform::CurrentNetwork().signal;
-  Update([&](ConnectProfile& profile) {
-    profile.disconn_time = Ticks();
-    profile.disconn_errtype = end.type;
-    profile.disconn_errcode = end.code;
-    profile.disconn_signal = signal;
-  });
-  const ConnectProfile last = profile();
+  ConnectProfile last;
+  {
+    std::lock_guard lock(mutex_);
+    if (phase_.exchange(Phase::kEnding) == Phase::kEnding)
+      end = {kEctUserClose, kCodeDisconnect, nolm::base::Concat("user disconnect:", kCodeDisconnect)};
+    profile_.disconn_time = Ticks();
+    profile_.disconn_errtype = end.type;
+    profile_.disconn_errcode = end.code;
+    profile_.disconn_signal = signal;
+    last = profile_;
+  }
   Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN, "task socket close sock:", sock, ", ",
       end.reason, ", channel_id=", last.channel_id, ", ip=", last.ip, ":", last.port,
       ", error_type=", end.type, ", error_code=", end.code, ", conn_cost=", last.conn_cost,
       ", life=", last.disconn_time - last.start_time, ", net=", last.net_label);
   if (connected && end.type != kEctUserClose)
     callbacks_.func_network_report(end.type, end.code, {last.raw_address, last.host, last.ip, last.port});
-  running_ = false;  // who hears of the end may start the next run
   SetStatus(connected ? kTcpDisConnected : kTcpConnectFailed);
-  thread_ = std::thread::id();
 }
 
 comm::Socket LongLink::Worker::Connect(End* end) {
@@ -250,13 +276,17 @@ comm::Socket LongLink::Worker::Connect(End* end) {
 
 End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   using Result = comm::TlsNode::Result;
+  constexpr auto kNever = Clock::time_point::max();
   comm::TlsNode tls(tls_, profile().host);
   const std::uint64_t channel = channel_id();
   const auto handshake_end = Clock::now() + options_.handshake;
   auto idle_end = Clock::now() + options_.idle;
+  auto linger_end = kNever;  // set when the owner has ended the run
 
   std::string plain, out;            // to be sealed, and sealed
   std::size_t sealed = 0, sent = 0;  // of `plain`, and of `out`
+  std::size_t in_out = 0;            // how much of `plain` is in `out`
+  bool closed = false;               // the peer was told that nothing follows
   std::vector<char> in(65536);
 
   // What went wrong with the TLS session. The peer may still be told; that it hears it isn't sure.
@@ -271,45 +301,57 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   if (const Result result = tls.OnWrite({}, out); result != Result::kOk) return tls_end(result);
 
   for (;;) {
-    bool blocked = false;
-    while (!blocked && !stopped_) {
+    if (phase_ == Phase::kEnding && linger_end == kNever) linger_end = Clock::now() + options_.linger;
+
+    // An upload without a pause must not keep waiting what the peer sends.
+    bool unsent = true;
+    std::size_t written = 0;
+    for (int turn = 0; turn < kWritesInARow; ++turn) {
       if (out.empty()) {
-        if (!tls.established()) break;
         if (sealed == plain.size()) {
           Recycle(plain);
           sealed = 0;
-          std::lock_guard lock(queue_mutex_);
-          plain.swap(queue_);
-          asleep_ = plain.empty();
+          std::lock_guard lock(mutex_);
+          const bool last = phase_ == Phase::kEnding && queue_.empty();
+          if (last && !tls.established()) return {};
+          if (last && !std::exchange(closed, true)) tls.Close(out);
+          if (tls.established()) plain.swap(queue_);
+          wake_to_send_ = tls.established() && plain.empty();
         }
-        if (plain.empty()) break;
         // In pieces, so that the peer opens one while the next is sealed.
         const std::string_view piece = std::string_view(plain).substr(sealed, kSealedAtOnce);
-        sealed += piece.size();
-        const Result result = tls.OnWrite(piece, out);
+        sealed += in_out = piece.size();
+        const Result result = piece.empty() ? Result::kOk : tls.OnWrite(piece, out);
         if (result != Result::kOk) return tls_end(result);
       }
+      unsent = !out.empty();
+      if (!unsent) break;
       const ssize_t size = send(socket.fd(), out.data() + sent, out.size() - sent, MSG_NOSIGNAL);
-      if (size < 0 && errno != EAGAIN && errno != EINTR) return SocketError("send err", errno);
+      if (size < 0 && errno == EAGAIN) break;
+      if (size < 0 && errno != EINTR) return SocketError("send err", errno);
       if (size > 0) sent += size;
-      blocked = size < 0 && errno == EAGAIN;
       if (sent == out.size()) {
         Recycle(out);
         sent = 0;
+        written += in_out;
+        if (closed) shutdown(socket.fd(), SHUT_WR);
       }
       idle_end = Clock::now() + options_.idle;
       Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
     }
+    if (written > 0 && callbacks_.func_on_send) callbacks_.func_on_send(written);
 
-    pollfd watched[] = {breaker_.Watch(),
-                        {socket.fd(), static_cast<short>(blocked ? POLLIN | POLLOUT : POLLIN), 0}};
-    comm::Wait(watched, tls.established() ? idle_end : std::min(idle_end, handshake_end));
-    asleep_ = false;
+    pollfd watched[] = {
+        breaker_.Watch(),
+        {socket.fd(),
+         static_cast<short>((!tls.established() || MayRead() ? POLLIN : 0) | (unsent ? POLLOUT : 0)), 0}};
+    comm::Wait(watched, std::min({idle_end, linger_end, tls.established() ? kNever : handshake_end}));
     if (watched[0].revents) breaker_.Clear();
-    if (stopped_) return {};
-    if (!tls.established() && Clock::now() >= handshake_end)
-      return {kEctSocket, comm::kTimeoutError, "TLS handshake timeout"};
-    if (Clock::now() >= idle_end) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
+    const auto now = Clock::now();
+    if (now >= linger_end) return {};
+    if (!tls.established() && now >= handshake_end)
+      return {kEctTls, comm::kTimeoutError, "TLS handshake timeout"};
+    if (now >= idle_end) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
     if (!(watched[1].revents & ~POLLOUT)) continue;
 
     // Whatever else has happened to the socket, first comes what the peer had sent.
@@ -318,15 +360,39 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
     if (size < 0) return SocketError("recv err", errno);
     Update([](ConnectProfile& profile) { profile.last_recv_time = WallMillis(); });
+    // A socket that is closed with something unread in it takes back what is on its way to the peer. So this
+    // goes on until the peer closes.
+    if (tls.established() && phase_ == Phase::kEnding) continue;
 
     const bool was_established = tls.established();
     std::string_view received;
     const Result result = tls.OnRead({in.data(), static_cast<std::size_t>(size)}, out, received);
     if (tls.established() && !was_established)
       callbacks_.func_tls_state(link_state::state_established, channel);
-    if (!received.empty()) callbacks_.func_on_response(received);
+    if (!received.empty()) callbacks_.func_on_response(received, Hold(received.size()));
     if (result != Result::kOk) return tls_end(result);
   }
+}
+
+bool LongLink::Worker::MayRead() {
+  std::lock_guard lock(mutex_);
+  wake_to_read_ = phase_ == Phase::kRunning && untaken_ > options_.max_untaken;
+  return !wake_to_read_;
+}
+
+Credit LongLink::Worker::Hold(std::size_t bytes) {
+  {
+    std::lock_guard lock(mutex_);
+    untaken_ += bytes;
+  }
+  return {nullptr, [weak = weak_from_this(), bytes](void*) {
+            const auto self = weak.lock();
+            if (!self) return;
+            std::lock_guard lock(self->mutex_);
+            self->untaken_ -= bytes;
+            if (self->untaken_ <= self->options_.max_untaken && std::exchange(self->wake_to_read_, false))
+              self->breaker_.Break();
+          }};
 }
 
 void LongLink::Worker::ReadNetwork() {
@@ -359,10 +425,10 @@ void LongLink::Worker::LogSocket(const comm::Socket& socket) const {
 }
 
 bool LongLink::Worker::Send(std::string_view bytes) {
-  std::lock_guard lock(queue_mutex_);
-  if (status_ != kTcpConnected) return false;
+  std::lock_guard lock(mutex_);
+  if (phase_ != Phase::kRunning || status_ != kTcpConnected) return false;
   queue_ += bytes;
-  if (asleep_.exchange(false)) breaker_.Break();
+  if (std::exchange(wake_to_send_, false)) breaker_.Break();
   return true;
 }
 
@@ -371,29 +437,20 @@ LongLink::LongLink(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions opti
 
 LongLink::~LongLink() {
   Disconnect();
-  if (thread_.joinable()) thread_.detach();  // the last reference went in a callback
+  nolm::base::JoinOrDetach(thread_);
 }
 
 void LongLink::MakeSureConnected() {
-  if (worker_->OnThisThread()) return;
   std::lock_guard lock(mutex_);
-  if (worker_->running()) return;
-  if (thread_.joinable()) thread_.join();
-  worker_->Prepare();
-  thread_ = std::thread([worker = worker_] {
-    pthread_setname_np(pthread_self(), "longlink");
-    worker->Run();
-  });
+  if (!worker_->Begin()) return;
+  nolm::base::JoinOrDetach(thread_);  // it has nothing left to do
+  if (!nolm::base::StartThread(&thread_, "longlink", [worker = worker_] { worker->Run(); }))
+    worker_->Follows();  // the owner's time-out tells
 }
 
-void LongLink::Disconnect() {
-  if (worker_->OnThisThread()) return worker_->Stop();
-  std::lock_guard lock(mutex_);
-  worker_->Stop();
-  if (thread_.joinable()) thread_.join();
-}
-
+void LongLink::Disconnect() { worker_->Stop(); }
 bool LongLink::Send(std::string_view bytes) { return worker_->Send(bytes); }
+Credit LongLink::Hold(std::size_t bytes) const { return worker_->Hold(bytes); }
 TLinkStatus LongLink::ConnectStatus() const { return worker_->status(); }
 ConnectProfile LongLink::Profile() const { return worker_->profile(); }
 std::uint64_t LongLink::channel_id() const { return worker_->channel_id(); }

@@ -17,6 +17,9 @@
 
 namespace pellum::link {
 
+/// Bytes that were received and that somebody still works on. They count until the last copy is gone.
+using Credit = std::shared_ptr<void>;
+
 /// How far the TLS session of a run is.
 enum class link_state : std::int32_t { state_broken = 0, state_handshaking = 3, state_established = 4 };
 const char* GetTlsStatusDescript(link_state state);
@@ -26,6 +29,8 @@ struct LinkOptions {
   comm::ProxyInfo_t proxy;                        // what every run goes through, if there is one
   std::chrono::milliseconds handshake{15000};     // from the connect until TLS is established
   std::chrono::milliseconds idle{24 * 3600'000};  // without anything sent
+  std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
+  std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
 };
 
 /// Whom a link asks and tells. All are called on the link's worker, none with a lock held. They may call the
@@ -33,8 +38,11 @@ struct LinkOptions {
 struct LinkCallbacks {
   /// The addresses for a run. It gives up when the breaker is broken.
   std::function<std::vector<IPPortItem>(const comm::SocketBreaker& breaker)> func_get_ip_items;
-  /// What the peer sent, as it came: it may hold half a frame, or several.
-  std::function<void(std::string_view bytes)> func_on_response;
+  /// What the peer sent, as it came: it may hold half a frame, or several. Whoever passes the bytes on and
+  /// hasn't finished with them keeps the credit, so that a fast peer waits for a slow reader.
+  std::function<void(std::string_view bytes, Credit credit)> func_on_response;
+  /// So many of the bytes given to `Send` have left for the peer. May be empty.
+  std::function<void(std::size_t bytes)> func_on_send;
   /// An address that failed, or the end of a run that its owner didn't end.
   std::function<void(ErrCmdType type, int code, const IPPortItem& item)> func_network_report;
   /// A run goes from connecting to connected to disconnected, or from connecting to failed. The last tells
@@ -48,17 +56,21 @@ struct LinkCallbacks {
 class LongLink {
  public:
   LongLink(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions options = {});
-  /// Ends the run.
+  /// Ends the run, and waits for its last callback unless it is called from one.
   ~LongLink();
 
-  /// Starts a run unless there is one.
+  /// Starts a run unless there is one. While one is ending, the next follows it.
   void MakeSureConnected();
 
-  /// Ends the run, and waits for its last callback unless it is called from one.
+  /// Ends the run, and doesn't wait for it. What `Send` has taken still goes out, if the peer takes it in
+  /// time. Nothing that comes is handed on any more.
   void Disconnect();
 
   /// Queues the bytes. False, and nothing queued, while there is no connection.
   bool Send(std::string_view bytes);
+
+  /// Counts these bytes as not yet taken, for as long as somebody keeps the credit.
+  Credit Hold(std::size_t bytes) const;
 
   TLinkStatus ConnectStatus() const;
   ConnectProfile Profile() const;    // of the current or last run

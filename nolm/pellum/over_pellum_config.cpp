@@ -10,16 +10,18 @@ namespace nolm::ryx {
 
 void OverPellumConfig::Setup() {
   const auto setting = Setting::Get();
-  const pellum::comm::TlsSetup tls{pellum::comm::MakeTlsContext(base::GetDeployment().roots),
-                                   !setting->disable_ssl_verify, setting->tls_verify_host};
+  const base::Deployment deployment = base::GetDeployment();
+  const pellum::comm::TlsSetup tls{
+      pellum::comm::MakeTlsContext(deployment.roots), !setting->disable_ssl_verify,
+      setting->tls_verify_host.empty() ? deployment.tls_verify_host : setting->tls_verify_host};
   if (!tls.check_peer)
     base::LoggerFactory::GetLogger("nolm.ryx")
         .Warn("[net] certificates are not checked: whoever answers gets the access tokens");
   Setting::Update([&](Setting& setting) {
-    setting.conn_factories[plug_type] = [tls](const auto& session_loop, const auto& network_loop,
-                                              SiteType site) {
-      return TcpConnection::Create(session_loop, network_loop, site, tls);
-    };
+    setting.conn_factories[plug_type] =
+        [tls, closing = closing_.loop()](const auto& session_loop, const auto& network_loop, SiteType site) {
+          return TcpConnection::Create(session_loop, network_loop, site, closing, tls);
+        };
   });
   GetRyxManager()->GetNetworkService()->set_impl(std::make_shared<LocalNetworkImplement>());
 }

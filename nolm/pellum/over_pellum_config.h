@@ -1,5 +1,6 @@
 // Makes the long link's own transport the one that its settings hand out.
 #pragma once
+#include "nolm/base/task_loop.h"
 #include "nolm/ryx/ryx_manager.h"
 
 namespace nolm::ryx {
@@ -10,6 +11,9 @@ class OverPellumConfig : public ConfigBase {
  public:
   OverPellumConfig() { plug_type = ConnectionPlugType::pellum_plugin; }
   void Setup() override;
+
+ private:
+  base::WorkThread closing_{"longlink_close"};  // waits at its end for the links that are still writing
 };
 
 }  // namespace nolm::ryx

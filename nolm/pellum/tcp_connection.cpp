@@ -17,7 +17,7 @@ using pellum::link::TLinkStatus;
 
 constexpr std::chrono::seconds kDnsLimit{6};  // for each server
 
-std::vector<std::string> Servers(SiteType site) {
+std::vector<std::string> ServersOf(SiteType site) {
   const auto setting = Setting::Get();
   return site == SiteType::MainSite ? setting->longlink_server : std::vector{setting->file_server};
 }
@@ -41,11 +41,13 @@ std::vector<IPPortItem> FindAddresses(const std::vector<std::string>& servers,
 
 std::shared_ptr<TcpConnection> TcpConnection::Create(std::shared_ptr<EventLoop> session_loop,
                                                      std::shared_ptr<EventLoop> network_loop, SiteType site,
+                                                     std::shared_ptr<base::TaskLoop> closing,
                                                      pellum::comm::TlsSetup tls,
                                                      pellum::link::LinkOptions options) {
   const std::shared_ptr<TcpConnection> connection(
       new TcpConnection(std::move(session_loop), std::move(network_loop)));
   connection->site_type = site;
+  connection->closing_ = std::move(closing);
   connection->link_ =
       std::make_shared<pellum::link::LongLink>(std::move(tls), connection->Callbacks(), options);
   connection->logger_.Trace("[net] tcp.conn=", connection->connection_id(),
@@ -66,13 +68,19 @@ std::string TcpConnection::Mark() const {
 // that holds one.
 pellum::link::LinkCallbacks TcpConnection::Callbacks() {
   const auto report = [loop = session_loop_, weak = weak_from_this()](auto call) {
+    if (weak.expired()) return;  // the session may have ended
     loop->AddTask([weak, call = std::move(call)] {
       if (const auto self = weak.lock(); self && self->link_) call(*self);
     });
   };
   pellum::link::LinkCallbacks callbacks;
-  callbacks.func_get_ip_items = [report, site = site_type](const auto& breaker) {
-    const auto servers = Servers(site);
+  callbacks.func_get_ip_items = [report, site = site_type, own = servers_](const auto& breaker) {
+    std::vector<std::string> servers;
+    {
+      std::lock_guard lock(own->mutex);
+      servers = own->list;
+    }
+    if (servers.empty()) servers = ServersOf(site);
     auto items = FindAddresses(servers, breaker);
     report([servers, table = DumpTable(items)](TcpConnection& self) {
       std::string list;
@@ -82,18 +90,27 @@ pellum::link::LinkCallbacks TcpConnection::Callbacks() {
     });
     return items;
   };
-  callbacks.func_on_response = [report](std::string_view bytes) {
-    report([bytes = std::string(bytes)](TcpConnection& self) {
+  callbacks.func_on_response = [report](std::string_view bytes, Credit credit) {
+    report([bytes = std::string(bytes), credit = std::move(credit)](TcpConnection& self) {
       if (self.delegate_)
         self.delegate_->DidRecvOnConnection(self.connection_id(), bytes, std::make_shared<TransferContext>());
+    });
+  };
+  callbacks.func_on_send = [report](std::size_t bytes) {
+    report([bytes](TcpConnection& self) {
+      if (self.delegate_)
+        self.delegate_->DidSendOnConnection(self.connection_id(), static_cast<std::int64_t>(bytes));
     });
   };
   callbacks.func_network_report = [report](ErrCmdType type, int code, const IPPortItem& item) {
     report([type, code, item](TcpConnection& self) {
       self.logger_.Warn(self.Mark(), " network_report, error_type=", type, ", error_code=", code,
                         ", ip=", item.ip, ", port=", item.port, ", raw_address=", item.raw_address);
-      if (type == pellum::link::kEctSocket && code != pellum::comm::kTimeoutError)
-        self.AddConnectionProfile({code == 0, "kEctSocket", code, item.raw_address});
+      // An address that only took too long may be as good as the one that was faster.
+      const bool too_slow = type == pellum::link::kEctSocket && code == pellum::comm::kTimeoutError;
+      if (self.established_ || too_slow) return;
+      const char* const kind = type == pellum::link::kEctTls ? "kEctTls" : "kEctSocket";
+      self.AddConnectionProfile({false, kind, code, item.raw_address});
     });
   };
   callbacks.signal_link_status = [report](TLinkStatus status, const ConnectProfile& profile) {
@@ -110,7 +127,7 @@ void TcpConnection::OnStatus(TLinkStatus status, const ConnectProfile& profile) 
                ", more_info=[host=", profile.host, ", port=", profile.port, ", ip=", profile.ip,
                ", net_type=", profile.net_label, ", conn_errcode=", profile.conn_errcode,
                ", dis_errcode=", profile.disconn_errcode, "]");
-  if (status == pellum::link::kTcpConnected) AddConnectionProfile({true, "", 0, profile.raw_address});
+  if (status == pellum::link::kTcpConnected) raw_address_ = profile.raw_address;
   if (status != pellum::link::kTcpDisConnected && status != pellum::link::kTcpConnectFailed) return;
   const bool was_established = std::exchange(established_, false);
   if (!delegate_) return;
@@ -128,6 +145,7 @@ void TcpConnection::OnTlsState(link_state state, std::uint64_t channel_id) {
               ", channel_id=", channel_id);
   if (state != link_state::state_established) return;  // the end of the run tells the rest
   established_ = true;
+  AddConnectionProfile({true, "", 0, raw_address_});
   if (delegate_) delegate_->ConnectedOnAbstractConnection(connection_id());
 }
 
@@ -150,8 +168,21 @@ void TcpConnection::Shutdown() {
   if (!link_) return;
   logger_.Info(Mark(), ", do shutdown, channel_id=", link_->channel_id());
   profiles_.clear();
-  // Ending a link waits for its worker, which the session has no time for.
-  network_loop_->AddTask(Surely([link = std::exchange(link_, nullptr)] { link->Disconnect(); }));
+  // Behind a connect that is on its way there. The link goes where somebody has the time to wait for its end.
+  network_loop_->AddTask(Surely([link = std::exchange(link_, nullptr), closing = closing_]() mutable {
+    link->Disconnect();
+    closing->Post([link = std::move(link)] {});
+  }));
+}
+
+void TcpConnection::SetServerList(const std::vector<std::string>& servers) {
+  std::lock_guard lock(servers_->mutex);
+  servers_->list = servers;
+}
+
+std::vector<std::string> TcpConnection::ServerList() {
+  std::lock_guard lock(servers_->mutex);
+  return servers_->list;
 }
 
 std::int32_t TcpConnection::Send(std::string_view bytes, const std::shared_ptr<TransferContext>&) {

@@ -1,9 +1,11 @@
 // The transport under a connection of the long link: turns what its link tells into the events of its owner.
 #pragma once
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
+#include "nolm/base/task_loop.h"
 #include "nolm/pellum/long_link.h"
 #include "nolm/ryx/abstract_connection.h"
 
@@ -13,8 +15,10 @@ namespace nolm::ryx {
 /// attempt ends once: as failed when it never came to that, else as disconnected. It can then connect again.
 class TcpConnection : public AbstractConnection, public std::enable_shared_from_this<TcpConnection> {
  public:
+  /// A link that has been shut down may still write for a while: `closing` waits for it.
   static std::shared_ptr<TcpConnection> Create(std::shared_ptr<EventLoop> session_loop,
                                                std::shared_ptr<EventLoop> network_loop, SiteType site,
+                                               std::shared_ptr<base::TaskLoop> closing,
                                                pellum::comm::TlsSetup tls,
                                                pellum::link::LinkOptions options = {});
   ~TcpConnection() override;
@@ -23,23 +27,36 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
   void Disconnect() override;
   void Shutdown() override;  // for good, and without a report
 
+  /// Takes the place of the settings' servers, unless it is empty.
+  void SetServerList(const std::vector<std::string>& servers) override;
+  std::vector<std::string> ServerList() override;
+
   void AddConnectionProfile(const ConnectionProfile& profile) override { profiles_.push_back(profile); }
   std::vector<ConnectionProfile> ConnectionProfiles() override { return profiles_; }
 
   /// Takes all bytes, or none while there is no connection. What is on its way when the connection breaks is
   /// lost without a word.
   std::int32_t Send(std::string_view bytes, const std::shared_ptr<TransferContext>& context) override;
+  Credit Hold(std::size_t bytes) override { return link_ ? link_->Hold(bytes) : nullptr; }
 
  private:
   using AbstractConnection::AbstractConnection;
+
+  struct Servers {
+    std::mutex mutex;
+    std::vector<std::string> list;
+  };
 
   pellum::link::LinkCallbacks Callbacks();
   void OnStatus(pellum::link::TLinkStatus status, const pellum::link::ConnectProfile& profile);
   void OnTlsState(pellum::link::link_state state, std::uint64_t channel_id);
   std::string Mark() const;  // what its log lines begin with
 
+  const std::shared_ptr<Servers> servers_ = std::make_shared<Servers>();  // the link's worker asks there
+  std::shared_ptr<base::TaskLoop> closing_;
   std::shared_ptr<pellum::link::LongLink> link_;  // none after the shutdown
   std::vector<ConnectionProfile> profiles_;
+  std::string raw_address_;  // of the server that the link has reached
   bool established_ = false;
 };
 

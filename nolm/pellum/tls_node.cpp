@@ -1,6 +1,5 @@
 #include "nolm/pellum/tls_node.h"
 
-#include <arpa/inet.h>
 #include <openssl/err.h>
 #include <openssl/x509v3.h>
 
@@ -14,17 +13,6 @@ namespace {
 
 constexpr std::size_t kMaxRecord = 16384;
 
-/// A server that is listed by its address alone may have a certificate for its domain only.
-bool ExpectDomain(SSL* ssl, const std::string& verify_host) {
-  X509_VERIFY_PARAM* const expected = SSL_get0_param(ssl);
-  X509_VERIFY_PARAM_set_hostflags(
-      expected, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS | X509_CHECK_FLAG_SINGLE_LABEL_SUBDOMAINS);
-  // ".domain" stands for any name directly below it.
-  const std::string name = verify_host.starts_with("*.") ? verify_host.substr(1) : verify_host;
-  SSL_set_verify(ssl, SSL_VERIFY_PEER, nullptr);
-  return X509_VERIFY_PARAM_set1_host(expected, name.data(), name.size());
-}
-
 }  // namespace
 
 std::shared_ptr<SSL_CTX> MakeTlsContext(const std::vector<std::string>& roots) {
@@ -34,6 +22,17 @@ std::shared_ptr<SSL_CTX> MakeTlsContext(const std::vector<std::string>& roots) {
   SSL_CTX_set1_groups_list(context.get(), "P-256");
   SSL_CTX_set_mode(context.get(), SSL_MODE_RELEASE_BUFFERS);  // a link is idle most of the time
   return {context.release(), SSL_CTX_free};
+}
+
+void TlsSessions::Resume(const std::string& server, SSL* ssl) {
+  std::lock_guard lock(mutex_);
+  if (const auto found = sessions_.find(server); found != sessions_.end())
+    SSL_set_session(ssl, found->second.get());
+}
+
+void TlsSessions::Keep(const std::string& server, SSL_SESSION* session) {
+  std::lock_guard lock(mutex_);
+  sessions_[server].reset(session);
 }
 
 const BIO_METHOD* TlsNode::Method() {
@@ -61,7 +60,8 @@ const BIO_METHOD* TlsNode::Method() {
   return method;
 }
 
-TlsNode::TlsNode(const TlsSetup& setup, const std::string& host) : ssl_(SSL_new(setup.context.get())) {
+TlsNode::TlsNode(const TlsSetup& setup, const std::string& host)
+    : sessions_(setup.sessions), ssl_(SSL_new(setup.context.get())) {
   if (!ssl_) return;
   BIO* const bio = BIO_new(Method());
   BIO_set_data(bio, this);
@@ -69,13 +69,16 @@ TlsNode::TlsNode(const TlsSetup& setup, const std::string& host) : ssl_(SSL_new(
   SSL_set_bio(ssl_.get(), bio, bio);
   SSL_set_connect_state(ssl_.get());
 
-  const bool by_address = SocketAddress(host, 0).valid();
-  const bool expects = by_address && !setup.verify_host.empty() ? ExpectDomain(ssl_.get(), setup.verify_host)
-                                                                : nolm::base::ExpectPeer(ssl_.get(), host);
-  if (!setup.check_peer) {
-    SSL_set_verify(ssl_.get(), SSL_VERIFY_NONE, nullptr);
-  } else if (!expects) {
+  // A server that is listed by its address alone may have a certificate for its domain only.
+  const bool by_domain = !setup.verify_host.empty() && SocketAddress(host, 0).valid();
+  const std::string& expected = by_domain ? setup.verify_host : host;
+  if (!nolm::base::ExpectPeer(ssl_.get(), expected) && setup.check_peer) {
     ssl_ = nullptr;
+  } else if (!setup.check_peer) {
+    SSL_set_verify(ssl_.get(), SSL_VERIFY_NONE, nullptr);
+  } else {
+    server_ = host + " " + expected;
+    sessions_->Resume(server_, ssl_.get());
   }
 }
 
@@ -109,6 +112,12 @@ TlsNode::Result TlsNode::OnRead(std::string_view in, std::string& out, std::stri
   }
 }
 
+void TlsNode::Close(std::string& out) {
+  out_ = &out;
+  ERR_clear_error();
+  SSL_shutdown(ssl_.get());
+}
+
 TlsNode::Result TlsNode::Shake() {
   if (!ssl_) {
     reason_ = "no TLS client for this host";
@@ -117,7 +126,10 @@ TlsNode::Result TlsNode::Shake() {
   ERR_clear_error();
   const int result = SSL_do_handshake(ssl_.get());
   established_ = result == 1;
-  return Judge(result);
+  const Result judged = Judge(result);
+  if (!server_.empty() && (established_ || judged != Result::kOk))
+    sessions_->Keep(server_, established_ ? SSL_get1_session(ssl_.get()) : nullptr);
+  return judged;
 }
 
 TlsNode::Result TlsNode::Judge(int result) {

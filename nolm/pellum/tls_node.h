@@ -2,7 +2,9 @@
 #pragma once
 #include <openssl/ssl.h>
 
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,6 +13,20 @@
 
 namespace pellum::comm {
 
+/// The last session with each server, from which the next connection goes on without a new handshake. They
+/// are secrets, and kept in memory only. From any thread.
+class TlsSessions {
+ public:
+  void Resume(const std::string& server, SSL* ssl);
+  void Keep(const std::string& server, SSL_SESSION* session);  // takes it; null forgets
+
+ private:
+  using Session = std::unique_ptr<SSL_SESSION, nolm::base::Free<SSL_SESSION_free>>;
+
+  std::mutex mutex_;
+  std::map<std::string, Session> sessions_;
+};
+
 /// What all TLS connections of the long link have in common.
 struct TlsSetup {
   std::shared_ptr<SSL_CTX> context;
@@ -18,6 +34,7 @@ struct TlsSetup {
   /// The name, or "*.domain", that a server proves to be when its address holds no name. Empty: its
   /// certificate must hold the address.
   std::string verify_host{};
+  std::shared_ptr<TlsSessions> sessions = std::make_shared<TlsSessions>();
 };
 
 /// Trusts these PEM texts, or without any the system's. Offers TLS 1.2 and the curve P-256 only.
@@ -38,6 +55,9 @@ class TlsNode {
   /// Takes in what the peer sent. `plain` is what it says; it stays valid until the next call.
   Result OnRead(std::string_view in, std::string& out, std::string_view& plain);
 
+  /// Appends what tells the peer that nothing follows.
+  void Close(std::string& out);
+
   /// Whether the handshake is over and the peer is who it should be.
   bool established() const { return established_; }
   int error() const { return error_; }
@@ -49,6 +69,8 @@ class TlsNode {
 
   static const BIO_METHOD* Method();
 
+  const std::shared_ptr<TlsSessions> sessions_;
+  std::string server_;  // under which its session is kept: a session proves no more than its first handshake
   nolm::base::Ssl ssl_;
   bool established_ = false;
   int error_ = 0;

@@ -1,5 +1,6 @@
 // The seam between the long link's connections and what carries their bytes.
 #pragma once
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
@@ -17,6 +18,9 @@ namespace nolm::ryx {
 struct TransferContext {
   std::string client_route_context;
 };
+
+/// Received bytes that somebody still works on. They count until the last copy is gone.
+using Credit = std::shared_ptr<void>;
 
 /// One connect attempt, for whoever judges the addresses.
 struct ConnectionProfile {
@@ -56,6 +60,12 @@ class AbstractConnection {
   virtual std::vector<ConnectionProfile> ConnectionProfiles() { return {}; }
   /// The number of bytes taken; anything but all of them is a failure.
   virtual std::int32_t Send(std::string_view bytes, const std::shared_ptr<TransferContext>& context) = 0;
+  /// Counts these bytes as not yet taken, for as long as somebody keeps the credit, on whatever thread. Above
+  /// about 1 MB of them the transport reads nothing, and the server waits. What `DidRecvOnConnection` brings
+  /// is held until that returns. Who passes a whole frame on from there holds its bytes anew, until its
+  /// consumer is done with them, be it with a file on the disk. Never hold a part of a frame, nor while
+  /// waiting for a further answer: what is waited for would not be read.
+  virtual Credit Hold(std::size_t /*bytes*/) { return nullptr; }
 
   void set_delegate(AbstractConnectionDelegate* delegate) { delegate_ = delegate; }
   void set_unique_mark(const std::string& mark) { logger_.set_unique_mark(mark); }

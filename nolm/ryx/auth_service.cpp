@@ -35,10 +35,8 @@ void RefreshToken(const std::shared_ptr<UserAgent>& agent, const std::string& re
         }
       });
   handler->need_auth = false;
-  const auto request = std::make_shared<Request>("/r/OAuthI/refreshToken");
-  request->AddHeader("dt", "p");
-  idl::Pack(RefreshTokenModel{refresh_token, Setting::Get()->app_key, agent->did()}, &request->body);
-  agent->SendRequest(request, handler);
+  SendModel(*agent, "/r/OAuthI/refreshToken",
+            RefreshTokenModel{refresh_token, Setting::Get()->app_key, agent->did()}, handler);
 }
 
 }  // namespace nolm::ryx

@@ -6,6 +6,7 @@
 
 #include "nolm/base/crypto.h"
 #include "nolm/ryx/date_time.h"
+#include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -83,14 +84,23 @@ std::vector<ConnectionMananger::ConnectionPtr> ConnectionMananger::OtherConnecti
 void ConnectionMananger::CheckIfNeedReconnect() {
   auto connections = OtherConnections();
   connections.insert(connections.begin(), master_);
-  for (const auto& connection : connections)
-    if (connection->need_reconnect &&
-        backoff_strategy.Get(connection->id(), DateTime::CurrentSteadyClockMillis()))
-      connection->ReconnectIfNeed();
+  std::erase_if(connections, [this](const auto& connection) { return !IsMissing(*connection); });
+  if (connections.empty()) return;
+  if (NetworkService::GetInstance().IsNetworkAvailable())
+    for (const auto& connection : connections)
+      if (IsMissing(*connection) &&  // one before it may have changed that
+          backoff_strategy.Get(connection->id(), DateTime::CurrentSteadyClockMillis()))
+        connection->Connect();
+  if (std::ranges::any_of(connections, [this](const auto& connection) { return IsMissing(*connection); }))
+    StartReconnectTimer();
+}
 
-  const bool held_back =
-      std::ranges::any_of(connections, [](const auto& connection) { return connection->need_reconnect; });
-  if (!held_back || reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
+bool ConnectionMananger::IsMissing(const RyxConnection& connection) const {
+  return connection.status() == RyxConnectionStatus::Unconnected && delegate_->IsWanted(connection);
+}
+
+void ConnectionMananger::StartReconnectTimer() {
+  if (reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
   reconnect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [this] {
     reconnect_timer_id_ = EventLoop::kInvalidTimerId;
     CheckIfNeedReconnect();
@@ -102,7 +112,7 @@ void ConnectionMananger::StartConnectionIdleCheckTimer() {
   idle_check_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_idle, [this] {
     idle_check_timer_id_ = EventLoop::kInvalidTimerId;
     for (const auto& connection : OtherConnections())
-      if (connection->CheckIfIdleTimeout()) RemoveConnection(connection);
+      if (connection->CheckIfIdleTimeout() && !delegate_->IsBusy(*connection)) RemoveConnection(connection);
     if (!site_pools_.empty()) StartConnectionIdleCheckTimer();
   });
 }

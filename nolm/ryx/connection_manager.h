@@ -43,8 +43,10 @@ class ConnectionMananger {
   ConnectionPtr GetConnectionById(std::int32_t connection_id);  // or null
   std::vector<ConnectionPtr> OtherConnections() const;          // all but the master, by site and id
 
-  /// Brings those back that need it, as their backoff allows.
+  /// Connects those that the session wants and that aren't connected, as their backoff and the network allow.
+  /// While one is held back it looks again, and asks again whether it is wanted.
   void CheckIfNeedReconnect();
+  void StartReconnectTimer();  // does that after a while
   /// False when it isn't in the pool. The master always stays.
   bool RemoveConnection(const ConnectionPtr& connection);
 
@@ -57,6 +59,7 @@ class ConnectionMananger {
   using Pool = std::map<std::int32_t, ConnectionPtr>;
 
   ConnectionPtr CreateConnection(SiteType site);
+  bool IsMissing(const RyxConnection& connection) const;
   void StartConnectionIdleCheckTimer();
 
   const std::shared_ptr<UserContext> context_;

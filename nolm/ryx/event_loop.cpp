@@ -1,8 +1,11 @@
 #include "nolm/ryx/event_loop.h"
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <utility>
+
+#include "nolm/base/outcome.h"
 
 namespace nolm::ryx {
 
@@ -46,10 +49,13 @@ bool EventLoop::QueueTask(Task task) {
 }
 
 std::int64_t EventLoop::AddTimer(std::int64_t milliseconds, Task callback) {
+  constexpr std::int64_t kNever =
+      1'000'000'000'000;  // in thirty years; much more can't be counted in nanoseconds
+  const std::chrono::milliseconds delay(std::clamp<std::int64_t>(milliseconds, 0, kNever));
   const auto fire = [this, callback = std::move(callback)] {
     if (running_) callback();
   };
-  const auto id = running_ ? queue_->Post(fire, std::chrono::milliseconds(milliseconds), this) : 0;
+  const auto id = running_ ? queue_->Post(fire, delay, this) : 0;
   if (id == 0) {
     logger_.Error("eventloop is shutdown, can't excute timer ");
     return kInvalidTimerId;
@@ -62,17 +68,12 @@ bool EventLoop::RemoveTimer(std::int64_t id) {
 }
 
 EventLoop::Task Surely(EventLoop::Task task) {
-  struct Once {
-    ~Once() {
-      if (task) task();
-    }
-    EventLoop::Task task;
+  const auto run = std::make_shared<const EventLoop::Task>(std::move(task));
+  const auto call = [run] {
+    if (*run) (*run)();
   };
-  const auto once = std::make_shared<Once>();
-  once->task = std::move(task);
-  return [once] {
-    if (const auto task = std::exchange(once->task, nullptr)) task();
-  };
+  const base::Outcome<bool> once(call, [call](bool) { call(); }, false);
+  return [once] { once.Succeed(); };
 }
 
 }  // namespace nolm::ryx

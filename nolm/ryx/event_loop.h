@@ -66,7 +66,7 @@ class EventLoop {
 };
 
 /// Makes a task that runs exactly once, also when nobody takes it: where it is called, or where it is
-/// dropped.
+/// dropped. An empty one does nothing.
 ///   loop.AddTask(Surely([] { … }));
 EventLoop::Task Surely(EventLoop::Task task);
 

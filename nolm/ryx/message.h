@@ -11,6 +11,7 @@
 
 #include "nolm/base/error_result.h"
 #include "nolm/base/trace.h"
+#include "nolm/idl/wire.h"
 #include "nolm/ryx/site_type.h"
 
 namespace nolm::ryx {
@@ -64,10 +65,13 @@ class Message {
   /// The frame as it travels; without the body it ends after the "len" line, for the log.
   std::string Dumps(bool with_body) const;
 
+  /// The body for the decoders of models, which need to know how large it came.
+  idl::Input input() const { return {body, static_cast<std::size_t>(length)}; }
+
   bool zip = false;  // the body as held is compressed
   bool from_peer = false;
   const Type message_type;
-  std::int32_t length = 0;
+  std::int32_t length = 0;  // of the body as it came
   Mid mid;
   std::string body;
   std::int32_t connection_id = 0;

@@ -9,10 +9,18 @@
 namespace nolm::ryx {
 
 void Parser::AddBuffer(std::string_view bytes) {
-  buffer_.erase(0, begin_);
+  Forget();
+  buffer_ += bytes;
+}
+
+void Parser::Forget() {
+  const std::size_t left = buffer_.size() - begin_;
+  if (buffer_.capacity() > 65536 && left < buffer_.capacity() / 4)
+    buffer_ = std::string(buffer_, begin_);  // the room that a large frame took goes with it
+  else
+    buffer_.erase(0, begin_);
   searched_ -= begin_;
   begin_ = 0;
-  buffer_ += bytes;
 }
 
 std::shared_ptr<Message> Parser::Parse(bool* error) {
@@ -48,6 +56,7 @@ std::shared_ptr<Message> Parser::Parse(bool* error) {
   begin_ += length;
   searched_ = begin_;
   in_body_ = false;
+  if (begin_ == buffer_.size()) Forget();  // the next bytes may be long in coming
   return std::exchange(message_, nullptr);
 }
 

@@ -24,6 +24,7 @@ class Parser {
   std::shared_ptr<Message> Parse(bool* error);
 
  private:
+  void Forget();  // what was read
   bool ReadStartLine(std::string_view line);
   bool ReadHeader(std::string_view line);
   bool ReadBody(std::string_view bytes);

@@ -50,7 +50,7 @@ class PushListener : public PushListenerBase {
  public:
   void OnRecvRequest(const std::shared_ptr<Request>& request) override {
     T model{};
-    if (idl::Unpack(request->body, &model))
+    if (idl::Unpack(request->input(), &model))
       Dispatch(request, model, std::make_shared<AckStatus>(request));
     else
       RefuseBody(request);

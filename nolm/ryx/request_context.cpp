@@ -1,5 +1,6 @@
 #include "nolm/ryx/request_context.h"
 
+#include "nolm/ryx/date_time.h"
 #include "nolm/ryx/local_error.h"
 
 namespace nolm::ryx {
@@ -28,7 +29,7 @@ base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& respon
   if (response->code == -1) return response->local_error;
   idl::ServiceException exception;
   base::ErrorResult error;
-  if (idl::Unpack(response->body, &exception)) {
+  if (idl::Unpack(response->input(), &exception)) {
     ErrorResultHelper::FillErrorWithException(&error, exception);
   } else {
     error = ErrorResultHelper::BuildUnpackError();
@@ -39,29 +40,44 @@ base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& respon
   return error;
 }
 
-void AnswerHandler::OnSuccess(const std::shared_ptr<Request>& request,
-                              const std::shared_ptr<Response>& response) {
+bool AnswerReader::Read(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response,
+                        idl::ReadFunction read) {
   // The caller's function may send request and handler again: what is logged after it is read before.
   const base::Logger log = logger;
   std::string success;
   if (log.Admits(base::LogLevel::DEBUG))
     success = base::Concat("[idl] success, uri=", request->uri, ", mid=", request->mid.Dumps(),
                            ", siteId=", request->site_id, ", code=", response->code);
-  if (!on_answer_ || idl::ReadMsgpack(response->body, on_answer_, nullptr, &skipped_fields))
-    return log.Debug(success);
+  const std::int64_t begin = DateTime::Now();
+  const auto measured = [&](idl::Decoder& in) {
+    in.on_read = [&] { unpack_cost = (DateTime::Now() - begin) / 1'000'000; };
+    return read(in);
+  };
+  const bool ok = idl::ReadMsgpack(response->input(), measured, nullptr, &skipped_fields);
+  if (ok) log.Debug(success);
+  return ok;
+}
+
+void AnswerReader::Refuse(const std::shared_ptr<Request>& request,
+                          const std::shared_ptr<Response>& response) {
   unpack_status = -1;
   logger.Error("[idl] unpackb response.body failed, uri=", request->uri,
                ", body.size=", response->body.size());
   biz_error_result = ErrorResultHelper::BuildUnpackError();
-  if (on_failure_) on_failure_(biz_error_result);
+  Fail(biz_error_result, request, response);
 }
 
-void AnswerHandler::OnFailure(const std::shared_ptr<Request>& request,
-                              const std::shared_ptr<Response>& response) {
+void AnswerReader::OnFailure(const std::shared_ptr<Request>& request,
+                             const std::shared_ptr<Response>& response) {
   biz_error_result = RebuildIdlFailureError(response);
   logger.Info("[idl] service_exception, uri=", request->uri, ", mid=", request->mid.Dumps(),
               ", siteId=", request->site_id, ", error=", base::Printable(biz_error_result.ToString()));
-  if (on_failure_) on_failure_(biz_error_result);
+  Fail(biz_error_result, request, response);
+}
+
+void AnswerHandler::OnSuccess(const std::shared_ptr<Request>& request,
+                              const std::shared_ptr<Response>& response) {
+  if (on_answer_ && !Read(request, response, on_answer_)) Refuse(request, response);
 }
 
 void RequestHandler<void>::OnSuccess(const std::shared_ptr<Request>& request,

@@ -43,6 +43,7 @@ class RequestContext {
   std::int64_t pending_begin_time = 0, trying_begin_time = 0, processing_begin_time = 0,
                callback_begin_time = 0;
   std::int32_t unpack_status = 0;  // -1 when the body didn't read
+  std::int64_t unpack_cost = 0;    // milliseconds that reading it took
   bool skipped_fields = false;
   base::ErrorResult biz_error_result;
 };
@@ -50,17 +51,37 @@ class RequestContext {
 /// The error that a failed response stands for.
 base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& response);
 
-/// Reads the answer's model from its MessagePack form. Both functions may be empty.
-class AnswerHandler : public RequestContext {
+/// What all who read an answer's model from its MessagePack form have in common.
+class AnswerReader : public RequestContext {
+ public:
+  void OnFailure(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
+
+ protected:
+  /// Lets `read` take the body and hand on what is in it. False when it doesn't read.
+  bool Read(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response,
+            idl::ReadFunction read);
+  /// Ends the call as a body that doesn't read does.
+  void Refuse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
+
+  virtual void Fail(const base::ErrorResult& error, const std::shared_ptr<Request>& request,
+                    const std::shared_ptr<Response>& response) = 0;
+};
+
+/// Either function may be empty.
+class AnswerHandler : public AnswerReader {
  public:
   using OnError = std::function<void(const base::ErrorResult& error)>;
   AnswerHandler(idl::AnswerFunction on_answer, OnError on_failure)
       : on_answer_(std::move(on_answer)), on_failure_(std::move(on_failure)) {}
 
   void OnSuccess(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
-  void OnFailure(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
 
  private:
+  void Fail(const base::ErrorResult& error, const std::shared_ptr<Request>&,
+            const std::shared_ptr<Response>&) override {
+    if (on_failure_) on_failure_(error);
+  }
+
   const idl::AnswerFunction on_answer_;
   const OnError on_failure_;
 };
@@ -82,6 +103,50 @@ class RequestHandler<void> final : public AnswerHandler {
 
  private:
   const std::function<void()> on_success_;
+};
+
+/// For answers that come in parts: the partial ones on the session loop, as they come, then the outcome. Each
+/// function gets the frames too, and any may be empty. When a part didn't read the call fails at its end.
+template <class T>
+class RawRequestHandler final : public AnswerReader {
+ public:
+  using OnAnswer = std::function<void(const T& answer, const std::shared_ptr<Request>& request,
+                                      const std::shared_ptr<Response>& response)>;
+  using OnError = std::function<void(const base::ErrorResult& error, const std::shared_ptr<Request>& request,
+                                     const std::shared_ptr<Response>& response)>;
+  RawRequestHandler(OnAnswer on_success, OnAnswer on_partial_success, OnError on_failure)
+      : on_success_(std::move(on_success)),
+        on_partial_success_(std::move(on_partial_success)),
+        on_failure_(std::move(on_failure)) {}
+
+  void OnSuccess(const std::shared_ptr<Request>& request,
+                 const std::shared_ptr<Response>& response) override {
+    if (std::exchange(part_missing_, false) || !Take(on_success_, request, response))
+      Refuse(request, response);
+  }
+  void OnPartialSuccess(const std::shared_ptr<Request>& request,
+                        const std::shared_ptr<Response>& response) override {
+    if (on_partial_success_ && !part_missing_) part_missing_ = !Take(on_partial_success_, request, response);
+  }
+
+ private:
+  bool Take(const OnAnswer& take, const std::shared_ptr<Request>& request,
+            const std::shared_ptr<Response>& response) {
+    return Read(request, response, [&](idl::Decoder& in) {
+      return idl::ReadAnswer<T>(in, [&](const T& answer) {
+        if (take) take(answer, request, response);
+      });
+    });
+  }
+  void Fail(const base::ErrorResult& error, const std::shared_ptr<Request>& request,
+            const std::shared_ptr<Response>& response) override {
+    part_missing_ = false;
+    if (on_failure_) on_failure_(error, request, response);
+  }
+
+  const OnAnswer on_success_, on_partial_success_;
+  const OnError on_failure_;
+  bool part_missing_ = false;
 };
 
 }  // namespace nolm::ryx

@@ -14,15 +14,6 @@ namespace {
 using base::ErrorResult;
 using enum RyxConnectionStatus;
 
-/// The answer to a registration.
-struct DeliveryRegModel {
-  idl::ModelValue<std::string> one, two;
-  idl::ModelValue<std::int64_t> server_time;  // milliseconds
-  idl::ModelValue<std::int32_t> code;
-  idl::ModelValue<bool> five;
-  idl::ModelValue<std::string> unit_name;
-};
-
 class OwnRequestContext final : public RequestContext {
  public:
   using Answer = std::function<void(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&)>;
@@ -58,7 +49,6 @@ RyxConnection::RyxConnection(std::shared_ptr<UserContext> context, SiteType site
       id_(id),
       delegate_(delegate),
       log_(base::Concat("[net] [site=", site, "] ryx.conn=", id)),
-      check_auth_monitor_(context_),
       heart_beat_interval_(DisasterStrategy::GetInstance().heartbeat_interval),
       last_recv_time_(DateTime::CurrentSteadyClockMillis()),
       last_data_time_(last_recv_time_) {}
@@ -77,8 +67,10 @@ void RyxConnection::SetStatus(RyxConnectionStatus status) {
   logger_.Info(log_, ", status change from ", NameOfStatus(status_), "[", status_, "]->",
                NameOfStatus(status), "[", status, "]");
   status_ = status;
-  const auto owner = context_->delegate().lock();
-  if (owner && delegate_ && site_ == SiteType::MainSite) owner->DidConnectionChanged(status);
+  if (delegate_ && site_ == SiteType::MainSite)
+    context_->AskOwner(
+        base::Concat("DidConnectionChanged master connection status change to [", NameOfStatus(status), "]"),
+        &UserAgentDelegate::DidConnectionChanged, status);
 }
 
 std::shared_ptr<AbstractConnection> RyxConnection::MakeTransport() const {
@@ -100,6 +92,7 @@ std::shared_ptr<AbstractConnection> RyxConnection::MakeTransport() const {
 
 void RyxConnection::Connect() {
   if (status_ != Unconnected) return;
+  if (site_ == SiteType::MainSite && Setting::Get()->close_master_connection) return;
   const auto self = shared_from_this();
   connect_begin_time_ = DateTime::CurrentSteadyClockMillis();
   connect_end_time_ = auth_begin_time_ = 0;
@@ -126,16 +119,11 @@ void RyxConnection::Connect() {
   transport->Connect();
 }
 
-void RyxConnection::ReconnectIfNeed() {
-  need_reconnect = false;
-  if (site_ != SiteType::MainSite || !Setting::Get()->close_master_connection) Connect();
-}
-
 void RyxConnection::DropTransport() {
   context_->session_loop->RemoveTimer(std::exchange(connect_timer_id_, EventLoop::kInvalidTimerId));
   context_->session_loop->RemoveTimer(std::exchange(heart_beat_timer_id_, EventLoop::kInvalidTimerId));
+  Flush();  // the transport still sends what it has taken
   parser_ = nullptr;
-  unsent_.clear();
   session_id_.clear();
   if (const auto transport = std::exchange(transport_, nullptr)) {
     transport->set_delegate(nullptr);
@@ -149,8 +137,7 @@ void RyxConnection::OnConnectFailed(const ErrorResult& error) {
   logger_.Error(log_, " OnConnectFailed, err_result=", error.ToString(), ", net_cid=", cid_);
   connect_end_time_ = DateTime::CurrentSteadyClockMillis();
   CommitConnectStat("connect", error);
-  check_auth_monitor_.TriggerCheckAuthCallback(false,
-                                               ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
+  registration_.Report(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
   SetStatus(Unconnected);
   if (delegate_) delegate_->ConnectFailedOnRyxConnection(self, error);
 }
@@ -173,8 +160,7 @@ void RyxConnection::Disconnect() {
 void RyxConnection::CloseSilently() {
   delegate_ = nullptr;
   Disconnect();
-  check_auth_monitor_.TriggerCheckAuthCallback(false,
-                                               ErrorResultHelper::BuildLocalError(ErrorCode::kUnknown));
+  registration_.Report(false, ErrorResultHelper::BuildLocalError(ErrorCode::kUnknown));
 }
 
 // ---- What the transport reports ----
@@ -195,8 +181,8 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
   if (status_ == Connected && delegate_) delegate_->ConnectedOnRyxConnection(self);
   CheckHeartBeatStatus();
   if (status_ != Connected) return;
-  if (context_->enable_auto_auth || check_auth_monitor_.QueryCallbackCount() > 0) {
-    Subscribe(nullptr, false, nullptr);
+  if (context_->enable_auto_auth || registration_.IsAwaited()) {
+    registration_.Subscribe(nullptr, false, nullptr);
   } else {
     auto fine = ErrorResultHelper::BuildLocalError(ErrorCode::kNoError);
     fine.status = 200;
@@ -212,6 +198,7 @@ void RyxConnection::ConnectFailedOnAbstractConnection(const std::string& id, con
 
 void RyxConnection::DisconnectOnAbstractConnection(const std::string& id) {
   if (!IsCurrent(id, "disconnect")) return;
+  unsent_.clear();  // nobody takes it any more
   if (status_ >= Connected) return Disconnect();
   ConnectFailedOnAbstractConnection(id, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
 }
@@ -255,7 +242,7 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
 
 void RyxConnection::SendRequest(const std::shared_ptr<Request>& request) {
   if (request->uri != "/!") last_data_time_ = DateTime::CurrentSteadyClockMillis();
-  if (request == registration_ && status_ == Connected) SetStatus(Authing);
+  if (registration_.IsRequest(request) && status_ == Connected) SetStatus(Authing);
   Send(request.get());
 }
 
@@ -323,118 +310,6 @@ void RyxConnection::SendOwnRequest(const std::shared_ptr<Request>& request, std:
   context->timeout = timeout;
   context->inner_callback = true;
   if (delegate_) delegate_->SendRequestOnRyxConnection(request, context);
-}
-
-// ---- Registration ----
-
-void RyxConnection::Subscribe(AuthCallback callback, bool force,
-                              const std::shared_ptr<SubscribeExternInfo>& extras) {
-  if (!force && !context_->enable_auto_auth && check_auth_monitor_.QueryCallbackCount() == 0) return;
-  const auto self = shared_from_this();
-  check_auth_monitor_.AddCheckAuthCallback(std::move(callback));
-  if (status_ == Authed)
-    return ReportRegistration(true, ErrorResultHelper::BuildLocalError(ErrorCode::kIsAuthed));
-  if (status_ == Authing || registration_) return;  // its result is for all who wait
-
-  if (auth_begin_time_ == 0) auth_begin_time_ = DateTime::CurrentSteadyClockMillis();
-  std::string token;
-  if (extras)
-    token = extras->token ? extras->token() : "";
-  else if (const auto owner = context_->delegate().lock())
-    token = owner->TokenRequiredOnUserAgent();
-  if (token.empty()) {
-    logger_.Error(log_, ", [subscribe] auto subscribe with empty token");
-    ReportRegistration(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNoAuthToken));
-    if (delegate_) delegate_->NoTokenError();
-  } else if (status_ == Connected) {
-    return SendRegistration(token, extras);
-  } else {
-    check_auth_monitor_.StartSubscribeTimerIfNeed(Setting::Get()->times.registration);
-  }
-  ReconnectIfNeed();  // the registration follows when it is connected, and some requests need none
-}
-
-void RyxConnection::SendRegistration(const std::string& token,
-                                     const std::shared_ptr<SubscribeExternInfo>& extras) {
-  const auto request = std::make_shared<Request>("/reg");
-  const auto owner = context_->delegate().lock();
-  request->AddHeader(Header::DID, context_->DeviceId());
-  request->AddHeader("token", token);
-  if (site_ != SiteType::MainSite)
-    request->AddHeader("subscribe", "false");
-  else if (owner)
-    for (const auto& [name, value] : owner->GetRegHeaders())
-      if (!name.empty()) request->AddHeader(name, value);
-  request->AddHeader("dt", "p");
-  if (!extras)
-    idl::Pack(owner ? owner->GetRpcRegModelOnSessionForAutoSubscribe() : RpcRegModel(), &request->body);
-  else if (extras->make_body)
-    extras->make_body(request);
-
-  if (status_ != Connected || registration_) return;
-  check_auth_monitor_.CancelSubscribeTimer();  // the request has a time-out of its own
-  registration_ = request;
-  SendOwnRequest(request, Setting::Get()->times.registration,
-                 [weak = weak_from_this()](const auto& request, const auto& response) {
-                   const auto self = weak.lock();
-                   if (!self || self->registration_ != request) return;
-                   self->registration_ = nullptr;
-                   self->OnRegistrationAnswer(response);
-                 });
-}
-
-void RyxConnection::OnRegistrationAnswer(const std::shared_ptr<Response>& response) {
-  const bool main = site_ == SiteType::MainSite;
-  const std::string sid = response->GetHeaderValueByName("reg-sid");
-  DeliveryRegModel model;
-  ErrorResult error;
-  if (response->code < 200 || response->code > 299) {
-    error = RebuildIdlFailureError(response);
-  } else if (!idl::Unpack(response->body, &model) && main) {
-    error = ErrorResultHelper::BuildUnpackError();
-  } else if (main && sid.empty()) {
-    error = {500, std::to_string(model.code.value), "sid is not found"};
-    error.scope = kNolmDadEvoScope;
-  } else {
-    logger_.Info(log_, ", [subscribe] auto subscribe reg success, uid=",
-                 base::Printable(response->GetHeaderValueByName("reg-uid")), ", sid=", base::Digest(sid),
-                 ", unit_name=", base::Printable(model.unit_name.value));
-    if (main) SetConnectionSid(sid);
-    if (status_ != Authing)  // the owner closed it
-      return ReportRegistration(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
-    SetStatus(Authed);
-    if (status_ == Authed && delegate_) delegate_->AuthedOnRyxConnection(shared_from_this());
-    RunTimeCenter::GetInstance().set_service_time(model.server_time.value, response->cost_time);
-    return ReportRegistration(true, ErrorResultHelper::BuildLocalError(ErrorCode::kNoError));
-  }
-
-  logger_.Warn(log_, ", [subscribe] auto subscribe failed, err.info=", base::Printable(error.ToString()));
-  if (status_ == Authing && response->code != 418) SetStatus(Connected);
-  ReportRegistration(false, error);
-  if (response->code != 401) {
-    if (status_ >= Connected) Disconnect();  // else it was lost, and the owner may have begun anew
-    return;
-  }
-  // The connection waits for a new token.
-  const auto owner = context_->delegate().lock();
-  const auto agent = context_->agent.lock();
-  if (owner && agent && delegate_) owner->AsyncTokenRequiredOnUserAgent(agent, error);
-}
-
-void RyxConnection::SetConnectionSid(const std::string& sid) {
-  if (session_id_.empty())
-    session_id_ = sid;
-  else if (session_id_ != sid)
-    logger_.Error(log_, ", set cur_session_id=", base::Digest(session_id_),
-                  " not equal to new.sid=", base::Digest(sid));
-  const auto owner = context_->delegate().lock();
-  if (!owner || !owner->SetMainServerCookieOnSession(session_id_))
-    logger_.Error(log_, ", setMainServerCookieOnRyxConnection error, sid=", base::Digest(session_id_));
-}
-
-void RyxConnection::ReportRegistration(bool success, const ErrorResult& error) {
-  check_auth_monitor_.TriggerCheckAuthCallback(success, error);
-  CommitConnectStat("auth", error);
 }
 
 // ---- Heartbeat ----

@@ -6,8 +6,8 @@
 #include <string>
 
 #include "nolm/ryx/abstract_connection.h"
-#include "nolm/ryx/check_auth_monitor.h"
 #include "nolm/ryx/parser.h"
+#include "nolm/ryx/registration.h"
 #include "nolm/ryx/user_context.h"
 
 namespace nolm::ryx {
@@ -30,7 +30,9 @@ class RyxConnectionDelegate {
                                             const base::ErrorResult& error) = 0;
   virtual void DisconnectOnRyxConnection(const ConnectionPtr& connection) = 0;
   virtual void NoTokenError() = 0;
-  virtual void FlushTransactions(SiteType site) = 0;  // what waits for a connection of the site
+  virtual void FlushTransactions(SiteType site) = 0;           // what waits for a connection of the site
+  virtual bool IsWanted(const RyxConnection& connection) = 0;  // whether it should be connected now
+  virtual bool IsBusy(const RyxConnection& connection) = 0;    // whether a request is under way on it
 };
 
 /// Milliseconds until the next look at a heartbeat, below 0 for never. `due` tells whether a whole interval
@@ -52,15 +54,11 @@ class RyxConnection final : public AbstractConnectionDelegate,
   RyxConnectionStatus status() const { return status_; }
   static const char* NameOfStatus(RyxConnectionStatus status);
 
-  void Connect();
-  void ReconnectIfNeed();
+  void Connect();        // unless it is on its way already, or the settings keep the master connection closed
   void Disconnect();     // reported to the delegate, unless there is nothing to close
   void CloseSilently();  // for good: nothing is reported any more
 
-  /// Registers the connection, once it is connected. The callback hears the result, also that of a
-  /// registration under way. Without `force` it does nothing unless connections register by themselves or
-  /// somebody waits.
-  void Subscribe(AuthCallback callback, bool force, const std::shared_ptr<SubscribeExternInfo>& extras);
+  Registration& registration() { return registration_; }
 
   void SendRequest(const std::shared_ptr<Request>& request);
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
@@ -76,9 +74,8 @@ class RyxConnection final : public AbstractConnectionDelegate,
   void ConnectFailedOnAbstractConnection(const std::string& id, const base::ErrorResult& error) override;
   void DisconnectOnAbstractConnection(const std::string& id) override;
 
-  bool need_reconnect = false;  // the session wants it back; the pool does it when its backoff allows
-
  private:
+  friend Registration;
   using Answer = std::function<void(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&)>;
 
   bool IsCurrent(const std::string& transport_id, const char* event) const;
@@ -87,11 +84,6 @@ class RyxConnection final : public AbstractConnectionDelegate,
   void DropTransport();
   void OnConnectFailed(const base::ErrorResult& error);
   void SendOwnRequest(const std::shared_ptr<Request>& request, std::int64_t timeout, Answer answer);
-
-  void SendRegistration(const std::string& token, const std::shared_ptr<SubscribeExternInfo>& extras);
-  void OnRegistrationAnswer(const std::shared_ptr<Response>& response);
-  void SetConnectionSid(const std::string& sid);
-  void ReportRegistration(bool success, const base::ErrorResult& error);
 
   void Send(Message* message);
   void Flush(const std::string& route = "");
@@ -114,8 +106,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::shared_ptr<Parser> parser_;
   std::string unsent_;  // frames that go out together
   std::string session_id_;
-  std::shared_ptr<Request> registration_;  // the one under way
-  CheckAuthMonitor check_auth_monitor_;
+  Registration registration_{*this};
   std::int64_t connect_timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t heart_beat_timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t heart_beat_interval_;

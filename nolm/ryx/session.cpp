@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
@@ -20,7 +21,7 @@ void Session::Close() {
   closed_ = true;
   connection_manager_.Close();
   transaction_manager_.Clean();
-  context_->SendCallbacks();
+  SendCallbacks();
 }
 
 // ---- Keeping the master connection ----
@@ -30,13 +31,13 @@ void Session::StartAutoRun() {
   enable_auto_run_ = true;
   UpdateSettingConfig();
   ResetConnectInfo();
-  CheckAutoConnect();
+  connection_manager_.CheckIfNeedReconnect();
 }
 
 void Session::EnterForeground() {
   UpdateSettingConfig();
   ResetConnectInfo();
-  CheckAutoConnect();
+  connection_manager_.CheckIfNeedReconnect();
 }
 
 void Session::EnterBackground() { connection_manager_.master_connection()->set_interval_of_heart_beat(0); }
@@ -62,26 +63,11 @@ void Session::ResetConnectInfo() {
       DisasterStrategy::GetInstance().heartbeat_interval);
 }
 
-void Session::CheckAutoConnect() {
-  const ConnectionPtr master = connection_manager_.master_connection();
-  if (master->status() != Unconnected || closed_ || !enable_auto_run_ || !context_->enable_auto_connect ||
-      Setting::Get()->close_master_connection)
-    return;
-  StartMasterConnectTimer();
-  if (!NetworkService::GetInstance().IsNetworkAvailable()) return;
-  master->need_reconnect = true;
-  connection_manager_.CheckIfNeedReconnect();
-}
-
-void Session::StartMasterConnectTimer() {
-  if (master_connect_timer_running_ || closed_) return;
-  master_connect_timer_running_ = true;
-  context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [weak = weak_from_this()] {
-    const auto self = weak.lock();
-    if (!self) return;
-    self->master_connect_timer_running_ = false;
-    self->CheckAutoConnect();
-  });
+bool Session::IsWanted(const RyxConnection& connection) {
+  if (closed_) return false;
+  if (connection.site() != SiteType::MainSite)
+    return transaction_manager_.CheckIfExistSpecialTransactions(connection.site());
+  return enable_auto_run_ && context_->enable_auto_connect && !Setting::Get()->close_master_connection;
 }
 
 // ---- Requests ----
@@ -91,9 +77,9 @@ void Session::SendRequest(const std::shared_ptr<Request>& request,
   const bool main = context->site_id == SiteType::MainSite, need_auth = context->need_auth;
   transaction_manager_.SendRequest(request, context);
   if (!main) return;
-  CheckAutoConnect();
   const ConnectionPtr master = connection_manager_.master_connection();
-  if (need_auth && master->status() == Connected) master->Subscribe(nullptr, false, nullptr);
+  if (master->status() == Unconnected) connection_manager_.CheckIfNeedReconnect();
+  if (need_auth && master->status() == Connected) master->registration().Subscribe(nullptr, false, nullptr);
 }
 
 void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
@@ -103,27 +89,23 @@ void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request
 
 void Session::FlushTransactions(SiteType site) {
   if (closed_) return;
-  if (site == SiteType::MainSite) CheckAutoConnect();
+  if (site == SiteType::MainSite) connection_manager_.CheckIfNeedReconnect();
   transaction_manager_.RunLoop(site);
 }
 
 Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transaction) {
   if (closed_) return nullptr;
-  const Request& request = *transaction.request;
+  Request& request = *transaction.request;
   const bool pinned = request.connection_id != 0;
   auto connection = connection_manager_.GetConnection(
       request.site_id, pinned ? request.connection_id : transaction.connection_id);
   if (!connection) return nullptr;
   transaction.connection_id = connection->id();
-  if (connection->status() == Unconnected) {
-    if (connection->site() == SiteType::MainSite) {
-      StartMasterConnectTimer();
-    } else {
-      connection->need_reconnect = true;
-      connection_manager_.CheckIfNeedReconnect();
-    }
-  }
-  if (connection->site() != SiteType::MainSite && !pinned && connection->status() != Authed)
+  if (pinned) request.connection_id = connection->id();  // the one that it named may have gone
+  const bool main = connection->site() == SiteType::MainSite;
+  if (connection->status() == Unconnected)
+    main ? connection_manager_.StartReconnectTimer() : connection_manager_.CheckIfNeedReconnect();
+  if (!main && !pinned && connection->status() != Authed)
     if (auto authed = connection_manager_.GetAuthConnection(request.site_id)) connection = std::move(authed);
 
   if (connection->status() == Authed || (connection->status() >= Connected && !request.need_auth))
@@ -145,10 +127,8 @@ void Session::RecvRequestOnRyxConnection(const std::shared_ptr<Request>& request
 }
 
 void Session::IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) {
-  if (const auto listener = context_->listeners.Find(request->uri)) {
-    context_->Callback([listener = *listener, request] { listener->OnRecvRequest(request); });
-    return;
-  }
+  if (const auto listener = context_->listeners.Find(request->uri))
+    return Callback([listener = *listener, request] { listener->OnRecvRequest(request); });
   const bool ping = request->uri == "/!";
   const auto response = std::make_shared<Response>(ping ? 200 : 400);
   if (!ping) {
@@ -158,6 +138,19 @@ void Session::IncomingRequestOnTransaction(const std::shared_ptr<Request>& reque
         ErrorResultHelper::BuildLocalError("-10", "", "listener cannot be found, topic=" + request->uri);
   }
   SendResponse(request, response);
+}
+
+void Session::Callback(EventLoop::Task callback) {
+  callbacks_.push_back(std::move(callback));
+  if (callbacks_.size() > 1) return;
+  context_->session_loop->QueueTask(Surely([self = shared_from_this()] { self->SendCallbacks(); }));
+}
+
+void Session::SendCallbacks() {
+  if (callbacks_.empty()) return;
+  context_->callback_loop->QueueTask(Surely([callbacks = std::exchange(callbacks_, {})] {
+    for (const auto& callback : callbacks) base::Guarded("a callback of the long link", callback);
+  }));
 }
 
 void Session::SendResponse(const std::shared_ptr<Request>& request,
@@ -180,19 +173,19 @@ void Session::SendResponseOnTransaction(const std::shared_ptr<Request>& request,
 // ---- Registration ----
 
 void Session::Subscribe(AuthCallback callback, const std::shared_ptr<SubscribeExternInfo>& extras) {
-  connection_manager_.master_connection()->Subscribe(std::move(callback), true, extras);
+  connection_manager_.master_connection()->registration().Subscribe(std::move(callback), true, extras);
   SubscribeOtherConnections(true);
 }
 
 void Session::SubscribeOtherConnections(bool force) {
   for (const auto& connection : connection_manager_.OtherConnections())
     if (connection_manager_.master_connection()->status() == Authed && connection->status() == Connected)
-      connection->Subscribe(nullptr, force, nullptr);
+      connection->registration().Subscribe(nullptr, force, nullptr);
 }
 
 void Session::NoTokenError() {
-  const auto owner = context_->delegate().lock();
-  if (owner && owner->IsUserLogin()) return logger_.Info("ua is refreshing token .");
+  if (context_->AskOwner("IsUserLogin", &UserAgentDelegate::IsUserLogin))
+    return logger_.Info("ua is refreshing token .");
   transaction_manager_.MakeAuthedTransactionsFailed(
       ErrorResultHelper::BuildLocalError(ErrorCode::kNoAuthToken));
 }
@@ -200,44 +193,45 @@ void Session::NoTokenError() {
 // ---- Connections that come and go. The owner hears of the master only. ----
 
 void Session::ConnectedOnRyxConnection(const ConnectionPtr& connection) {
-  const auto owner = context_->delegate().lock();
-  if (owner && connection->site() == SiteType::MainSite) owner->ConnectedOnUserAgent();
+  if (connection->site() == SiteType::MainSite)
+    context_->AskOwner("ConnectedOnSession", &UserAgentDelegate::ConnectedOnUserAgent);
   FlushTransactions(connection->site());
 }
 
 void Session::AuthedOnRyxConnection(const ConnectionPtr& connection) {
-  const auto owner = context_->delegate().lock();
-  if (owner && connection->site() == SiteType::MainSite) owner->AuthedOnUserAgent();
+  if (connection->site() == SiteType::MainSite) {
+    context_->AskOwner("AuthedOnSession", &UserAgentDelegate::AuthedOnUserAgent);
+    context_->TellServices([](AgentService& service) { service.FlushTransaction(false); });
+  }
   connection_manager_.backoff_strategy.ClearWithConnectId(connection->id());
   SubscribeOtherConnections(false);
   FlushTransactions(connection->site());
 }
 
 void Session::ConnectFailedOnRyxConnection(const ConnectionPtr& connection, const ErrorResult& error) {
-  ProcessExceptionOnConnection(connection, &UserAgentDelegate::ConnectFailedOnUserAgent, error);
+  ProcessExceptionOnConnection(connection, "ConnectFailedOnSession",
+                               &UserAgentDelegate::ConnectFailedOnUserAgent, error);
 }
 
 void Session::DisconnectOnRyxConnection(const ConnectionPtr& connection) {
-  ProcessExceptionOnConnection(connection, &UserAgentDelegate::DisconnectOnUserAgent,
+  ProcessExceptionOnConnection(connection, "DisconnectOnSession", &UserAgentDelegate::DisconnectOnUserAgent,
                                ErrorResultHelper::BuildLocalError("0", "", "disconnect"));
 }
 
-void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection,
+void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection, std::string_view line,
                                            void (UserAgentDelegate::*report)(const ErrorResult&),
                                            const ErrorResult& error) {
   transaction_manager_.ResetTransactions(connection->id(), error);
   if (connection->site() == SiteType::MainSite) {
-    if (const auto owner = context_->delegate().lock()) (*owner.*report)(error);
-    return StartMasterConnectTimer();
+    context_->AskOwner(line, report, error);
+    return connection_manager_.StartReconnectTimer();
   }
   if (connection_manager_.GetConnectionById(connection->id()) != connection) return;  // is being removed
   if (transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) &&
-      !connection->CheckIfZombieTimeout()) {
-    connection->need_reconnect = true;
+      !connection->CheckIfZombieTimeout())
     connection_manager_.CheckIfNeedReconnect();
-  } else {
+  else
     connection_manager_.RemoveConnection(connection);
-  }
 }
 
 }  // namespace nolm::ryx

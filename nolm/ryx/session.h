@@ -1,7 +1,9 @@
 // The coordinator of one user agent: which connection carries what, when to connect, when to register.
 #pragma once
 #include <memory>
+#include <string_view>
 #include <utility>
+#include <vector>
 
 #include "nolm/ryx/connection_manager.h"
 #include "nolm/ryx/transaction_manager.h"
@@ -44,6 +46,8 @@ class Session final : public TransactionManagerDelegate,
   void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
                                  const std::shared_ptr<Response>& response) override;
   void IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) override;
+  /// What comes up in one go crosses over together, in order: waking a thread costs more than most answers.
+  void Callback(EventLoop::Task callback) override;
 
   // What the connections report.
   void SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
@@ -56,12 +60,15 @@ class Session final : public TransactionManagerDelegate,
   void DisconnectOnRyxConnection(const ConnectionPtr& connection) override;
   void NoTokenError() override;
   void FlushTransactions(SiteType site) override;
+  bool IsWanted(const RyxConnection& connection) override;
+  bool IsBusy(const RyxConnection& connection) override {
+    return transaction_manager_.IsBusy(connection.id());
+  }
 
+  void SendCallbacks();
   void UpdateSettingConfig();
-  void CheckAutoConnect();
-  void StartMasterConnectTimer();
   void SubscribeOtherConnections(bool force);
-  void ProcessExceptionOnConnection(const ConnectionPtr& connection,
+  void ProcessExceptionOnConnection(const ConnectionPtr& connection, std::string_view line,
                                     void (UserAgentDelegate::*report)(const base::ErrorResult& error),
                                     const base::ErrorResult& error);
 
@@ -71,7 +78,7 @@ class Session final : public TransactionManagerDelegate,
   ConnectionMananger connection_manager_;
   bool enable_auto_run_ = false;
   bool closed_ = false;
-  bool master_connect_timer_running_ = false;
+  std::vector<EventLoop::Task> callbacks_;
 };
 
 }  // namespace nolm::ryx

@@ -1,5 +1,6 @@
 #include "nolm/ryx/setting.h"
 
+#include <functional>
 #include <mutex>
 #include <utility>
 
@@ -13,6 +14,24 @@ struct Slot {
 Slot& TheSlot() {
   static Slot& slot = *new Slot;  // loops may still read while the process ends
   return slot;
+}
+
+void LogChanges(const Setting& last, const Setting& next) {
+  const auto log = base::LoggerFactory::GetLogger("nolm.ryx");
+  const auto changed = [&](auto Setting::*field, const char* line, const auto& text) {
+    if (last.*field != next.*field) log.Info(line, text(next.*field));
+  };
+  const auto added = [&](auto Setting::*makers, const char* line) {
+    for (const auto& [plug, maker] : next.*makers)
+      if (!(last.*makers).contains(plug)) log.Info(line, GetConnPlugDescript(plug));
+  };
+  if (last.longlink_server != next.longlink_server)
+    for (const auto& server : next.longlink_server) log.Info("set longlink service=", server);
+  changed(&Setting::file_server, "set file service=", std::identity());
+  added(&Setting::conn_factories, "register connection factory plug=");
+  added(&Setting::file_service_factories, "register file service plug-in=");
+  changed(&Setting::master_connection_type, "set master connection factory plug=", GetConnPlugDescript);
+  changed(&Setting::file_connection_type, "set file service factory plug=", GetConnPlugDescript);
 }
 
 }  // namespace
@@ -37,10 +56,12 @@ std::shared_ptr<const Setting> Setting::Get() {
 }
 
 void Setting::Update(const std::function<void(Setting&)>& change) {
-  std::lock_guard lock(TheSlot().mutex);
-  auto next = std::make_shared<Setting>(*TheSlot().setting);
+  std::unique_lock lock(TheSlot().mutex);
+  const auto next = std::make_shared<Setting>(*TheSlot().setting);
   change(*next);
-  TheSlot().setting = std::move(next);
+  const auto last = std::exchange(TheSlot().setting, next);
+  lock.unlock();
+  LogChanges(*last, *next);
 }
 
 void Setting::Reset() {

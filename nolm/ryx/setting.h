@@ -11,6 +11,7 @@
 namespace nolm::ryx {
 
 class FileServiceInterface;
+class SpeechServiceInterface;
 class UserContext;
 
 enum class ConnectionPlugType : std::int32_t {
@@ -53,6 +54,9 @@ struct Setting {
 
   std::map<ConnectionPlugType, ConnectionFactory> conn_factories;
   std::map<ConnectionPlugType, FileServiceFactory> file_service_factories;
+  /// Makes an agent's speech service; without it there is none.
+  std::function<std::shared_ptr<SpeechServiceInterface>(const std::shared_ptr<UserContext>& context)>
+      speech_service_factory;
   ConnectionPlugType master_connection_type = ConnectionPlugType::undefine_plugin;
   ConnectionPlugType file_connection_type = ConnectionPlugType::undefine_plugin;
 
@@ -65,6 +69,8 @@ struct Setting {
     std::int64_t check_connection = 1000;  // between looks at connections that should be up
     std::int64_t check_idle = 30000;       // between looks at connections that may be idle
     std::int64_t idle = 84000;             // of silence, until a connection is given up
+    std::int64_t job = 240000;             // from a job's beginning to the first look at whether it goes on
+    std::int64_t job_silence = 60000;      // of a job that goes on, until it is given up
   } times;
 };
 

@@ -30,7 +30,7 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
                    const std::shared_ptr<Response>& response) {
   const std::string mid = request->mid.id;
   const std::size_t size = request->body.size();
-  context->unpack_status = 0;  // it may have carried another request before
+  context->unpack_status = context->unpack_cost = 0;  // it may have carried another request before
   context->biz_error_result = ErrorResultHelper::BuildLocalError(ErrorCode::kNoError);
   const std::int64_t begin = DateTime::Now();
   if (response->code >= 200 && response->code < 300)
@@ -43,7 +43,7 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
     agent.logger.Info("[rpc] callback, uri=", request->uri, ", mid=", mid, ", code=", response->code,
                       ", req.size=", size, ", rsq.size=", response->body.size(),
                       ", tag=", base::Printable(response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX)),
-                      ", callback_time=", callback_time,
+                      ", callback_time=", callback_time, ", unpack_cost=", context->unpack_cost,
                       ", unpack_status=", context->unpack_status == 0 ? "success" : "fail",
                       ", biz_err=", base::Printable(context->biz_error_result.ToString()));
   if (agent.trace_service)
@@ -53,13 +53,9 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
                       {"code", std::to_string(response->code)},
                       {"unpack_status", std::to_string(context->unpack_status)},
                       {"biz_error", context->biz_error_result.ToShortString()}},
-                     {{"biz_callback", callback_time}, {"rsp_size", response->body.size()}});
-}
-
-void Deliver(const std::shared_ptr<UserContext>& agent, const std::shared_ptr<Request>& request,
-             const std::shared_ptr<RequestContext>& context, const std::shared_ptr<Response>& response) {
-  if (context->inner_callback) return ReportOutcome(*agent, request, context, response);
-  agent->Callback([agent, request, context, response] { ReportOutcome(*agent, request, context, response); });
+                     {{"biz_callback", callback_time},
+                      {"rsp_size", response->body.size()},
+                      {"unpack_cost", context->unpack_cost}});
 }
 
 struct Record {
@@ -114,11 +110,25 @@ void TransactionManager::Filter(const char* kind, const char* name, Operation op
   }
 }
 
+void TransactionManager::Deliver(const std::shared_ptr<Request>& request,
+                                 const std::shared_ptr<RequestContext>& context,
+                                 const std::shared_ptr<Response>& response, bool at_once) {
+  const auto report = [agent = context_, request, context, response] {
+    ReportOutcome(*agent, request, context, response);
+  };
+  if (!context->inner_callback)
+    delegate_.Callback(report);
+  else if (at_once)
+    report();
+  else
+    context_->session_loop->QueueTask(Surely(report));
+}
+
 void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
                                      const std::shared_ptr<RequestContext>& context) {
   const auto refuse = [&](ErrorCode code) {
-    Deliver(context_, request, context,
-            BuildLocalResponse(request->mid, -1, ErrorResultHelper::BuildLocalError(code)));
+    Deliver(request, context, BuildLocalResponse(request->mid, -1, ErrorResultHelper::BuildLocalError(code)),
+            false);
   };
   if (request->uri.empty()) return refuse(ErrorCode::kInvalidParam);
   if (const auto same = client_.find(request->mid.id); same != client_.end()) {
@@ -151,7 +161,8 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
 
 TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std::shared_ptr<Request>& request,
                                                            std::int64_t timeout) {
-  const std::int64_t deadline = DateTime::CurrentSteadyClockMillis() + timeout;
+  const std::int64_t now = DateTime::CurrentSteadyClockMillis();
+  const std::int64_t deadline = timeout < INT64_MAX - now ? now + timeout : INT64_MAX;
   const TransactionPtr transaction(new Transaction{role, request->mid.id, request, deadline});
   TableOf(*transaction).emplace(transaction->id, transaction);
   deadlines_.emplace(deadline, transaction);
@@ -242,7 +253,7 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
 
   if (ours) {
     response->cost_time = context->TryingCostTime();
-    Deliver(context_, request, context, response);
+    Deliver(request, context, response, true);
   } else {
     delegate_.SendResponseOnTransaction(request, response);
   }
@@ -307,6 +318,11 @@ void TransactionManager::Clean() {
 bool TransactionManager::CheckIfExistSpecialTransactions(SiteType site) const {
   return std::ranges::any_of(client_,
                              [site](const auto& entry) { return entry.second->request->site_id == site; });
+}
+
+bool TransactionManager::IsBusy(std::int32_t connection_id) const {
+  return std::ranges::any_of(
+      client_, [=](const auto& entry) { return entry.second->request->connection_id == connection_id; });
 }
 
 void TransactionManager::StartTimer() {

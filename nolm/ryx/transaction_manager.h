@@ -43,6 +43,7 @@ class TransactionManagerDelegate {
   virtual void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
                                          const std::shared_ptr<Response>& response) = 0;
   virtual void IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) = 0;
+  virtual void Callback(EventLoop::Task callback) = 0;  // on the callback loop, soon
 };
 
 /// Lives in its session, on the session loop. Whatever it calls may call it again, so it walks copies and is
@@ -67,6 +68,7 @@ class TransactionManager {
   void MakeAuthedTransactionsFailed(const base::ErrorResult& error);
   void Clean();  // ends them all
   bool CheckIfExistSpecialTransactions(SiteType site) const;
+  bool IsBusy(std::int32_t connection_id) const;  // whether one is on that connection
 
   bool AddRoutineFilter(std::shared_ptr<MessageFilter> filter);  // before the first request
 
@@ -76,6 +78,8 @@ class TransactionManager {
 
   template <class Operation, class... Args>
   void Filter(const char* kind, const char* name, Operation operation, const Args&... args);
+  void Deliver(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context,
+               const std::shared_ptr<Response>& response, bool at_once);
   TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request, std::int64_t timeout);
   void CheckAndSendTransaction(const TransactionPtr& transaction);
   void Requeue(const TransactionPtr& transaction);

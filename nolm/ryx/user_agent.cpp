@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "nolm/base/outcome.h"
+#include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/run_time_center.h"
@@ -17,34 +18,16 @@ namespace {
 
 using base::ErrorResult;
 
-/// A request on its way to the session. When the session loop refuses or drops it, the caller hears of it.
-class Errand {
- public:
-  Errand(std::shared_ptr<Request> request, std::shared_ptr<RequestContext> context)
-      : request_(std::move(request)), context_(std::move(context)) {}
-  Errand(const Errand&) = delete;
-  ~Errand() {
-    if (context_)
-      context_->OnFailure(
-          request_, BuildLocalResponse(request_->mid, -1,
-                                       ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation)));
-  }
-
-  void Deliver(Session& session) { session.SendRequest(request_, std::exchange(context_, nullptr)); }
-
- private:
-  const std::shared_ptr<Request> request_;
-  std::shared_ptr<RequestContext> context_;
-};
-
 class UserAgentImpl final : public UserAgent, public std::enable_shared_from_this<UserAgentImpl> {
  public:
   explicit UserAgentImpl(const std::string& unique_mark)
       : context_(std::make_shared<UserContext>(unique_mark)), session_(std::make_shared<Session>(context_)) {}
 
-  // Nobody sends any more, but requests may be pending. The session ends behind all that was posted; then the
-  // loops end, the callback loop behind the last outcome. A thread that isn't one of theirs waits for it.
+  // Nobody sends any more, but requests and jobs may be pending. The jobs end first, then the session, each
+  // behind all that was posted; then the loops end, the callback loop behind the last outcome. A thread that
+  // isn't one of theirs waits for it.
   ~UserAgentImpl() override {
+    context_->listeners.Clear();  // they may hold the context
     if (!started_) return;
     NetworkService::GetInstance().RemoveListener(NetworkKey());
     auto ended = std::make_shared<std::promise<void>>();  // ready once nobody holds it any more
@@ -61,8 +44,16 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
       for (const auto& loop : loops) loop->QueueTask([ended, loop] { loop->Shutdown(); });
       session_loop->Shutdown();
     };
+    auto end_jobs = [end = std::move(end), session_loop = context_->session_loop,
+                     services = std::vector<std::shared_ptr<AgentService>>{
+                         std::move(file_service_), std::move(speech_service_)}]() mutable {
+      for (const auto& service : services)
+        if (service) service->Clean(ErrorResultHelper::BuildLocalError(ErrorCode::kCleaned));
+      services.clear();
+      session_loop->QueueTask(Surely(std::move(end)));
+    };
     ended = nullptr;
-    context_->session_loop->QueueTask(Surely(std::move(end)));
+    context_->file_service_loop->QueueTask(Surely(std::move(end_jobs)));
     if (!on_own_thread) all_ended.wait();
   }
 
@@ -73,8 +64,16 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
     if (!request || !context) return logger().Error("UserAgent send request failed, invalid params");
     if (!started_) logger().Error("UserAgent is stopped, send request failed .");
     logger().Debug("send request request_line=", request->uri, ", dye_trace=", context->trace_context.dye);
-    Post([errand = std::make_shared<Errand>(request, context)](Session& session) {
-      errand->Deliver(session);
+    // Fails unless the session takes it.
+    const base::Outcome<ErrorResult> taken(
+        nullptr,
+        [agent = context_, request, context](const ErrorResult& error) {
+          agent->CallBack([=] { context->OnFailure(request, BuildLocalResponse(request->mid, -1, error)); });
+        },
+        ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation));
+    Post([taken, request, context](Session& session) {
+      taken.Succeed();
+      session.SendRequest(request, context);
     });
   }
 
@@ -96,17 +95,33 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
     return true;
   }
 
-  // ---- Files: there is no service for them yet, so that every job is refused ----
+  // ---- Files and speech ----
 
-  void SendRequest(const std::shared_ptr<FileUploadTask>&, std::function<void()>, FileProgressFunction,
-                   std::function<void(const FileUploadResult&)>, ErrorFunction on_failure) override {
-    RefuseFile("trigger upload failed, error=", on_failure);
+  void SendRequest(const std::shared_ptr<FileUploadTask>& task, std::function<void()> on_start,
+                   FileProgressFunction on_progress, std::function<void(const FileUploadResult&)> on_success,
+                   ErrorFunction on_failure) override {
+    const UploadCallbacks callbacks(context_, std::move(on_start), std::move(on_progress),
+                                    std::move(on_success), std::move(on_failure));
+    SendFile("upload", task, task ? task->file_path : "", callbacks,
+             &FileServiceInterface::CheckUploadTaskValid, &FileServiceInterface::Upload);
   }
-  void SendRequest(const std::shared_ptr<FileDownloadTask>&, std::function<void()>, FileProgressFunction,
-                   std::function<void(const FileDownloadResult&)>, ErrorFunction on_failure) override {
-    RefuseFile("file download failed, error=", on_failure);
+  void SendRequest(const std::shared_ptr<FileDownloadTask>& task, std::function<void()> on_start,
+                   FileProgressFunction on_progress,
+                   std::function<void(const FileDownloadResult&)> on_success,
+                   ErrorFunction on_failure) override {
+    const DownloadCallbacks callbacks(context_, std::move(on_start), std::move(on_progress),
+                                      std::move(on_success), std::move(on_failure));
+    SendFile("download", task, task ? task->result.target_file_ : "", callbacks,
+             &FileServiceInterface::CheckDownloadTaskValid, &FileServiceInterface::Download);
   }
-  void CancelFileTask(const std::string&) override {}
+  void CancelFileTask(const std::string& task_id) override {
+    if (task_id.empty()) return;
+    logger().Info("cancel file_task id=", base::Printable(task_id));
+    PostToFiles([task_id](FileServiceInterface& service) { service.CancelTask(task_id); });
+  }
+  std::shared_ptr<service::AsrInterface> speech_service() override {
+    return started_ ? speech_service_ : nullptr;
+  }
 
   // ---- Life ----
 
@@ -123,6 +138,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
       logger().Error("user agent start with invalid master connection factory, plug=",
                      GetConnPlugDescript(setting->master_connection_type));
     context_->agent = weak_from_this();
+    MakeServices(*setting);
     for (const auto& loop : {context_->session_loop, context_->file_service_loop, context_->net_loop,
                              context_->callback_loop, context_->global_loop})
       loop->Start();
@@ -174,15 +190,17 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
 
   void Logout(std::function<void()> callback) override {
     logger().Info("Logout");
-    // Called on the session loop, or here when that isn't running.
-    const auto done = Surely([callback = std::move(callback)] {
-      if (callback) callback();
+    const auto done = Surely([context = context_, callback = Surely(std::move(callback))] {
+      if (!context->session_loop->QueueTask(callback)) context->CallBack(callback);
     });
     Post([done](Session& session) {
       session.ClearTransactionsManager();
       session.DisconnectOnce();
       done();
     });
+    const auto error = ErrorResultHelper::BuildLocalError("user_logout_error", "",
+                                                          "user_agent logout and cancel the transaction .");
+    context_->TellServices([error](AgentService& service) { service.Clean(error); });
   }
 
   // ---- Registration ----
@@ -241,38 +259,86 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
   }
 
   void InnerCheckAuth(AuthCallback callback, const std::shared_ptr<SubscribeExternInfo>& info) {
-    const auto report = [callback = std::move(callback)](bool success) {
-      return [callback, success](const ErrorResult& error) {
-        if (callback) callback(success, error);
+    const auto report = [context = context_, callback = std::move(callback)](bool success) {
+      return [context, callback, success](const ErrorResult& error) {
+        if (callback) context->CallBack([=] { callback(success, error); });
       };
     };
     ErrorResult not_started(-1, "-2", "");
     not_started.developMessage = "user agent is not started";
     const base::Outcome<ErrorResult, ErrorResult> outcome(report(true), report(false), not_started);
-    Post([context = context_, outcome, info](Session& session) {
+    Post([outcome, info](Session& session) {
       session.Subscribe(
-          [context, outcome](bool success, const ErrorResult& error) {
-            context->Callback([=] { success ? outcome.Succeed(error) : outcome.Fail(error); });
+          [outcome](bool success, const ErrorResult& error) {
+            success ? outcome.Succeed(error) : outcome.Fail(error);
           },
           info);
     });
+    context_->TellServices([](AgentService& service) { service.FlushTransaction(true); });
   }
 
-  void RefuseFile(const char* text, const ErrorFunction& on_failure) {
-    const char* plug = GetConnPlugDescript(Setting::Get()->file_connection_type);
-    const auto error = ErrorResultHelper::BuildLocalError(
+  void MakeServices(const Setting& setting) {
+    const auto maker = setting.file_service_factories.find(setting.file_connection_type);
+    if (maker != setting.file_service_factories.end() && maker->second)
+      file_service_ = maker->second(context_);
+    else
+      logger().Error("user agent start with invalid file connection factory, plug=",
+                     GetConnPlugDescript(setting.file_connection_type));
+    if (setting.speech_service_factory) speech_service_ = setting.speech_service_factory(context_);
+    for (const std::shared_ptr<AgentService>& service :
+         std::initializer_list<std::shared_ptr<AgentService>>{file_service_, speech_service_}) {
+      if (!service) continue;
+      context_->services.push_back(service);
+      service->SetUserAgent(shared_from_this());
+    }
+  }
+
+  template <class Work>
+  bool PostToFiles(Work work) {
+    return started_ && file_service_ &&
+           context_->file_service_loop->QueueTask(
+               [weak = std::weak_ptr(file_service_), work = std::move(work)] {
+                 if (const auto service = weak.lock()) work(*service);
+               });
+  }
+
+  template <class Task, class Callbacks>
+  void SendFile(const char* kind, const std::shared_ptr<Task>& task, const std::string& path,
+                const Callbacks& callbacks,
+                bool (FileServiceInterface::*check)(const std::shared_ptr<Task>&, ErrorResult*),
+                void (FileServiceInterface::*start)(const std::shared_ptr<Task>&, const Callbacks&)) {
+    const std::string id = task ? base::Concat(base::Printable(task->task_id)) : "null";
+    const auto setting = Setting::Get();
+    const char* plug = GetConnPlugDescript(setting->file_connection_type);
+    auto error = ErrorResultHelper::BuildLocalError(
         "FileClient", -1, "-2", "",
-        base::Concat("[ua_status=", started_ ? "has_start" : "no_start", ", fs=", plug, ", service=0x0]"));
-    logger().Error(text, error.ToString());
-    if (on_failure) on_failure(error);
+        base::Concat("[ua_status=", started_ ? "has_start" : "no_start", ", fs=", plug,
+                     ", service=", file_service_.get(), ", task_id=", id, "]"));
+    const bool possible = task && started_ && file_service_;
+    if (possible && (*file_service_.*check)(task, &error) &&
+        PostToFiles([=](FileServiceInterface& service) { (service.*start)(task, callbacks); }))
+      return logger().Info("send ", kind, "_task id=", id);
+    logger().Error("trigger ", kind, " failed, error=", error.ToString(), ", plug_in=", plug,
+                   ", file_service=", file_service_.get(), ", task=", id, ", path=", base::Printable(path));
+    callbacks.Fail(error);
   }
 
   const std::shared_ptr<UserContext> context_;
   std::shared_ptr<Session> session_;
+  std::shared_ptr<FileServiceInterface> file_service_;
+  std::shared_ptr<SpeechServiceInterface> speech_service_;
   std::atomic<bool> started_ = false;
 };
 
 }  // namespace
+
+void SendModel(UserAgent& agent, const std::string& uri, idl::WriteFunction model,
+               const std::shared_ptr<RequestContext>& context) {
+  const auto request = std::make_shared<Request>(uri);
+  request->AddHeader("dt", "p");
+  idl::WriteMsgpack(&request->body, model);
+  agent.SendRequest(request, context);
+}
 
 std::shared_ptr<UserAgent> CreateUserAgent(const std::string& unique_mark) {
   return std::make_shared<UserAgentImpl>(unique_mark);

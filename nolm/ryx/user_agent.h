@@ -11,6 +11,10 @@
 #include "nolm/ryx/request_context.h"
 #include "nolm/ryx/trace.h"
 
+namespace nolm::service {
+class AsrInterface;
+}
+
 namespace nolm::ryx {
 
 class PushListenerBase;
@@ -65,9 +69,9 @@ class UserAgentDelegate {
   virtual bool SetMainServerCookieOnSession(const std::string& session_id) = 0;
 };
 
-/// From any thread. Every request has exactly one outcome, also when the agent goes away: the last reference
-/// waits until all have been reported, and whoever drops it holds no lock that they need. On one of the
-/// agent's own threads it doesn't wait.
+/// From any thread. Every request and every file job has exactly one outcome, never inside the call that
+/// asked for it, and also when the agent goes away: the last reference waits until all have been reported,
+/// and whoever drops it holds no lock that they need. On one of the agent's own threads it doesn't wait.
 class UserAgent {
  public:
   using FileProgressFunction = std::function<void(const FileProgress& progress)>;
@@ -120,9 +124,22 @@ class UserAgent {
   virtual std::string did() = 0;
   virtual void set_did(const std::string& did) = 0;
   virtual bool IsRunInCallbackThread() = 0;
+
+  /// Speech that becomes text. Null before the start, and where there is no such service.
+  virtual std::shared_ptr<service::AsrInterface> speech_service() { return nullptr; }
 };
 
 /// A user agent that isn't started yet.
 std::shared_ptr<UserAgent> CreateUserAgent(const std::string& unique_mark);
+
+/// Packs a model and sends it, as all services of the long link take theirs. The context hears the outcome.
+void SendModel(UserAgent& agent, const std::string& uri, idl::WriteFunction model,
+               const std::shared_ptr<RequestContext>& context);
+template <idl::Model M>
+void SendModel(UserAgent& agent, const std::string& uri, const M& model,
+               const std::shared_ptr<RequestContext>& context) {
+  SendModel(
+      agent, uri, [&model](idl::Encoder& out) { idl::Write(out, model); }, context);
+}
 
 }  // namespace nolm::ryx

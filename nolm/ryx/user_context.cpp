@@ -48,17 +48,23 @@ void UserContext::set_delegate(const std::shared_ptr<UserAgentDelegate>& delegat
   delegate_ = delegate;
 }
 
-void UserContext::Callback(EventLoop::Task callback) {
-  callbacks_.push_back(std::move(callback));
-  if (callbacks_.size() > 1) return;
-  session_loop->QueueTask(Surely([self = shared_from_this()] { self->SendCallbacks(); }));
+std::string UserContext::Token() const { return AskOwner("", &UserAgentDelegate::TokenRequiredOnUserAgent); }
+
+void UserContext::RequireToken(const base::ErrorResult& error) const {
+  if (const auto self = agent.lock())
+    AskOwner("", &UserAgentDelegate::AsyncTokenRequiredOnUserAgent, self, error);
 }
 
-void UserContext::SendCallbacks() {
-  if (callbacks_.empty()) return;
-  callback_loop->AddTask(Surely([callbacks = std::exchange(callbacks_, {})] {
-    for (const auto& callback : callbacks) callback();
-  }));
+void UserContext::CallBack(EventLoop::Task callback) const {
+  const auto once = Surely(std::move(callback));
+  if (!callback_loop->QueueTask(once)) DispathManager::GetInstance()->user_dispath_center->Post(once);
+}
+
+void UserContext::TellServices(std::function<void(AgentService&)> call) const {
+  for (const auto& weak : services)
+    file_service_loop->QueueTask([weak, call] {
+      if (const auto service = weak.lock()) call(*service);
+    });
 }
 
 void UserContext::CommitStat(const std::string& point, service::TraceInterface::Dimensions dimensions,

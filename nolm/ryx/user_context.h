@@ -6,6 +6,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "nolm/base/registry.h"
@@ -16,7 +17,9 @@
 
 namespace nolm::ryx {
 
-class UserContext : public std::enable_shared_from_this<UserContext> {
+class AgentService;
+
+class UserContext {
  public:
   explicit UserContext(std::string mark);
 
@@ -26,10 +29,24 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   std::weak_ptr<UserAgentDelegate> delegate() const;
   void set_delegate(const std::shared_ptr<UserAgentDelegate>& delegate);
 
-  /// From the session loop: calls this on the callback loop, exactly once. What comes up in one go crosses
-  /// over together, in order: waking a thread costs more than most answers.
-  void Callback(EventLoop::Task callback);
-  void SendCallbacks();  // now
+  /// Tells or asks the owner, after this line in the log unless it is empty. Without an owner the answer is
+  /// the default of its type.
+  template <class Answer, class... Params, class... Args>
+  Answer AskOwner(std::string_view line, Answer (UserAgentDelegate::*operation)(Params...),
+                  const Args&... args) const {
+    if (!line.empty()) logger.Info(line);
+    const auto owner = delegate().lock();
+    return owner ? (*owner.*operation)(args...) : Answer();
+  }
+  std::string Token() const;                                // the access token, empty while there is none
+  void RequireToken(const base::ErrorResult& error) const;  // has the owner get a new one
+
+  /// Calls this on the callback loop, exactly once, and never before it returns itself: also when the agent
+  /// has not started or its threads have ended.
+  void CallBack(EventLoop::Task callback) const;
+
+  /// Calls each of the agent's services on their loop.
+  void TellServices(std::function<void(AgentService& service)> call) const;
 
   /// Hands a record to whoever takes statistics.
   void CommitStat(const std::string& point, service::TraceInterface::Dimensions dimensions,
@@ -49,6 +66,7 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
 
   // Set before the agent starts, then only read.
   std::weak_ptr<UserAgent> agent;
+  std::vector<std::weak_ptr<AgentService>> services;
   std::shared_ptr<service::TraceInterface> trace_service;
   std::shared_ptr<service::SettingInterface> setting_service;
   std::function<void(const std::string& trace_id, const std::string& trace_key)> related_event;
@@ -58,7 +76,6 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   mutable std::mutex mutex_;
   std::string did_;
   std::weak_ptr<UserAgentDelegate> delegate_;
-  std::vector<EventLoop::Task> callbacks_;  // on the session loop
 };
 
 }  // namespace nolm::ryx

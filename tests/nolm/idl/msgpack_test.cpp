@@ -120,6 +120,31 @@ TEST(Msgpack, RefusesEveryCutAndDoesNotRecurseByThePeersWish) {
   EXPECT_EQ(Understood(deep + '\x05'), "80 +");
 }
 
+TEST(Budget, AMessageMakesNoMoreOfItselfThanItsSizeAllows) {
+  const auto repeat = [](const std::string& part, std::size_t times) {
+    std::string all;
+    for (; times > 0; --times) all += part;
+    return all;
+  };
+  const auto records = [&](std::uint32_t count) {
+    std::string head = Bytes("81 01 dd");
+    for (int shift = 24; shift >= 0; shift -= 8) head += static_cast<char>(count >> shift);
+    return head + repeat("\x80", count);
+  };
+  const std::string json = "{\"value\":[" + repeat("{},", 100000) + "{}]}";
+  One<std::vector<Everything>> model;
+  EXPECT_TRUE(Unpack(records(10000), &model));
+  EXPECT_EQ(model.value.size(), 10000);
+  EXPECT_FALSE(Unpack(records(100000), &model)) << "50 MB from 100 KB";
+  EXPECT_FALSE(FromJsonString(json, &model));
+  EXPECT_TRUE(Unpack(Input{records(100000), 4 << 20}, &model)) << "much may come of much";
+
+  One<std::string> text;
+  const std::string long_text = Bytes("81 01 db 02 00 00 00") + std::string(32 << 20, 'x');
+  EXPECT_TRUE(Unpack(long_text, &text));
+  EXPECT_FALSE(Unpack(Input{long_text, 32 << 10}, &text)) << "as it comes out of gzip";
+}
+
 TEST(ModelValue, MergingFillsOnlyWhatIsNotSet) {
   ModelValue<std::string> name, other;
   name.MergeFrom(other);

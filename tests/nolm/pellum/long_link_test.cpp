@@ -8,6 +8,7 @@
 #include <sys/ioctl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstring>
 
@@ -31,7 +32,14 @@ struct Client {
       for (const auto port : ports) items.push_back({"raw", "127.0.0.1", "127.0.0.1", port});
       return items;
     };
-    callbacks.func_on_response = [this](std::string_view bytes) { Change([&] { received += bytes; }); };
+    callbacks.func_on_response = [this](std::string_view bytes, const Credit& credit) {
+      Change([&] {
+        received += bytes;
+        if (hold) held.push_back(credit);
+        sent_before = sent;
+      });
+    };
+    callbacks.func_on_send = [this](std::size_t bytes) { Change([&] { sent += bytes; }); };
     callbacks.func_network_report = [this](ErrCmdType type, int code, const IPPortItem&) {
       Change([&] { reports.emplace_back(type, code); });
     };
@@ -39,6 +47,7 @@ struct Client {
       Change([&] {
         if (status == kTcpDisConnected || status == kTcpConnectFailed) ends.push_back(profile);
       });
+      if (on_status) on_status(status);
     };
     callbacks.func_tls_state = [this](link_state state, std::uint64_t) {
       Change([&] { states.push_back(state); });
@@ -74,6 +83,10 @@ struct Client {
   std::vector<std::pair<int, int>> reports;
   std::vector<link_state> states;
   std::vector<ConnectProfile> ends;
+  std::size_t sent = 0, sent_before = 0;  // in all, and before the last answer
+  bool hold = false;
+  std::vector<Credit> held;
+  std::function<void(TLinkStatus status)> on_status;
   LongLink link;
 };
 
@@ -114,6 +127,117 @@ TEST_F(LongLinkTest, CarriesEverythingBothWays) {
   EXPECT_NE(client.link.channel_id(), channel);
 }
 
+TEST_F(LongLinkTest, LetsTheServerWaitForASlowReader) {
+  constexpr std::size_t kAll = 64 << 20;
+  TlsServer server(server_, [](SSL* ssl, int) {
+    const std::vector<char> bytes(65536);
+    if (SSL_accept(ssl) != 1) return;
+    for (std::size_t sent = 0; sent < kAll; sent += bytes.size())
+      if (SSL_write(ssl, bytes.data(), static_cast<int>(bytes.size())) <= 0) return;
+    char end;
+    SSL_read(ssl, &end, 1);
+  });
+  Client client(root_, {server.port()});
+  client.hold = true;
+  ASSERT_TRUE(client.Establish());
+  for (std::size_t taken = 0; taken < kAll;) {
+    ASSERT_TRUE(client.WaitFor([&] { return client.received.size() - taken > 1 << 20; }));
+    std::this_thread::sleep_for(milliseconds(20));
+    std::vector<Credit> held;
+    client.Change([&] {
+      EXPECT_LE(client.received.size() - taken, (1 << 20) + 100'000u);
+      taken = client.received.size();
+      client.hold = taken < kAll / 4;
+      held.swap(client.held);
+    });
+    held.clear();
+    if (!client.hold) break;
+  }
+  EXPECT_TRUE(client.WaitFor([&] { return client.received.size() == kAll; }));
+}
+
+TEST_F(LongLinkTest, HearsThePeerDuringAnUpload) {
+  constexpr std::size_t kAll = 256 << 20;
+  TlsServer server(server_, [](SSL* ssl, int) {
+    std::vector<char> buffer(65536);
+    if (SSL_accept(ssl) != 1 || SSL_read(ssl, buffer.data(), 1) != 1 || SSL_write(ssl, "!", 1) != 1) return;
+    while (SSL_read(ssl, buffer.data(), static_cast<int>(buffer.size())) > 0) {
+    }
+  });
+  Client client(root_, {server.port()});
+  ASSERT_TRUE(client.Establish());
+  client.link.Send(std::string(kAll, 'x'));
+  ASSERT_TRUE(client.WaitFor([&] { return client.received == "!"; }));
+  EXPECT_LT(client.sent_before, kAll / 4);  // the sockets hold some of it
+  EXPECT_TRUE(client.WaitFor([&] { return client.sent == kAll; }));
+}
+
+TEST_F(LongLinkTest, WritesWhatIsLeftWhenItIsEnded) {
+  std::mutex mutex;
+  std::condition_variable changed;
+  std::string ends;
+  TlsServer server(server_, [&](SSL* ssl, int) {
+    std::vector<char> buffer(65536);
+    std::size_t all = 0;
+    if (SSL_accept(ssl) != 1) return;
+    SSL_write(ssl, "unread", 6);
+    for (int size; (size = SSL_read(ssl, buffer.data(), static_cast<int>(buffer.size()))) > 0;) all += size;
+    std::lock_guard lock(mutex);
+    ends += std::to_string(all) + (SSL_get_shutdown(ssl) & SSL_RECEIVED_SHUTDOWN ? " closed;" : " broken;");
+    changed.notify_all();
+  });
+  std::string expected;
+  for (int i = 0; i < 20; ++i) {
+    Client client(root_, {server.port()});
+    ASSERT_TRUE(client.Establish());
+    client.link.Send(std::string(3'000'000, 'x'));
+    client.link.Disconnect();
+    EXPECT_FALSE(client.link.Send("too late"));
+    EXPECT_EQ(client.End(), (End{kEctUserClose, kCodeDisconnect}));
+    expected += "3000000 closed;";
+  }
+  std::unique_lock lock(mutex);
+  changed.wait_for(lock, seconds(30), [&] { return ends.size() >= expected.size(); });
+  EXPECT_EQ(ends, expected);
+}
+
+TEST_F(LongLinkTest, WaitsForNoDeafPeer) {
+  std::atomic<bool> over = false;
+  TlsServer server(server_, [&](SSL* ssl, int) {
+    if (SSL_accept(ssl) == 1)
+      while (!over) std::this_thread::sleep_for(milliseconds(1));
+  });
+  LinkOptions options;
+  options.linger = milliseconds(50);
+  Client client(root_, {server.port()}, options);
+  ASSERT_TRUE(client.Establish());
+  client.link.Send(std::string(50'000'000, 'x'));
+  client.link.Disconnect();
+  EXPECT_EQ(client.End(), (End{kEctUserClose, kCodeDisconnect}));
+  over = true;
+}
+
+TEST_F(LongLinkTest, BeginsTheNextRunWhereTheLastOneEnds) {
+  TlsServer server(server_);
+  Client client(root_, {server.port()});
+  client.on_status = [&](TLinkStatus status) {
+    if (status == kTcpDisConnected && client.ends.size() == 1) client.link.MakeSureConnected();
+  };
+  const auto established = [&](std::ptrdiff_t times) {
+    return client.WaitFor(
+        [&] { return std::ranges::count(client.states, link_state::state_established) == times; });
+  };
+  client.link.MakeSureConnected();
+  ASSERT_TRUE(established(1));
+  client.link.Disconnect();
+  ASSERT_TRUE(established(2));  // from the callback
+
+  client.link.Disconnect();
+  client.link.MakeSureConnected();  // while it still ends
+  EXPECT_TRUE(established(3));
+  EXPECT_EQ(client.ends.size(), 2u);
+}
+
 TEST_F(LongLinkTest, TellsHowARunEnded) {
   const auto established_then = [](auto what) {
     return [what](SSL* ssl, int socket) {
@@ -133,7 +257,7 @@ TEST_F(LongLinkTest, TellsHowARunEnded) {
          while (recv(socket, &c, 1, 0) > 0) {
          }
        },
-       {kEctSocket, 60},
+       {kEctTls, 60},
        {link_state::state_handshaking}},
       {"closed by TCP",
        established_then([](SSL*, int) {}),
@@ -280,7 +404,7 @@ TEST_F(LongLinkTest, MayBeDroppedByItsOwnCallback) {
     callbacks.func_get_ip_items = [&](const auto&) {
       return std::vector<IPPortItem>{{"", "127.0.0.1", "127.0.0.1", server.port()}};
     };
-    callbacks.func_on_response = [held, &gone](std::string_view) {
+    callbacks.func_on_response = [held, &gone](std::string_view, const auto&) {
       while (held->use_count() > 1) std::this_thread::yield();
       held->reset();
       gone = true;

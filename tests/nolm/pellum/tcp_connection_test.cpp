@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <condition_variable>
+#include <future>
 
 #include "nolm/base/deployment.h"
 #include "nolm/pellum/over_pellum_config.h"
@@ -18,7 +19,7 @@ struct Owner : AbstractConnectionDelegate {
                            const std::shared_ptr<TransferContext>& context) override {
     if (context) Add(bytes);
   }
-  void DidSendOnConnection(const std::string&, std::int64_t) override {}
+  void DidSendOnConnection(const std::string&, std::int64_t count) override { sent += count; }
   void ConnectedOnAbstractConnection(const std::string&) override { Add("<connected>"); }
   void ConnectFailedOnAbstractConnection(const std::string&, const base::ErrorResult& error) override {
     Add("<failed " + error.code + ">");
@@ -40,14 +41,13 @@ struct Owner : AbstractConnectionDelegate {
   std::mutex mutex;
   std::condition_variable changed;
   std::string events;
+  std::atomic<std::int64_t> sent = 0;
 };
 
 class TcpConnectionTest : public testing::Test {
  protected:
   TcpConnectionTest() {
-    base::Deployment deployment;
-    deployment.roots = {root_.Pem()};
-    base::SetDeployment(deployment);
+    Deploy("");
     NolmConfig::GetInstance()->AddConfigImplement(ConnectionPlugType::pellum_plugin,
                                                   std::make_shared<OverPellumConfig>());
     NolmConfig::GetInstance()->Setup();
@@ -60,6 +60,12 @@ class TcpConnectionTest : public testing::Test {
     NolmConfig::Destroy();
   }
 
+  void Deploy(const std::string& verify_host) {
+    base::Deployment deployment;
+    deployment.roots = {root_.Pem()};
+    deployment.tls_verify_host = verify_host;
+    base::SetDeployment(deployment);
+  }
   void ServeAt(std::uint16_t port) {
     Setting::Update([&](Setting& setting) {
       setting.longlink_server = {"tls://localhost:" + std::to_string(port)};
@@ -110,29 +116,113 @@ TEST_F(TcpConnectionTest, TellsItsOwnerEachStepOnce) {
     EXPECT_EQ(owner.WaitFor("<disconnected>"), "<disconnected>");
     OnSession([=] { connection->Shutdown(); });
   }
+  EXPECT_EQ(owner.sent, 2 * 9);  // reported before the answers came
 }
 
 TEST_F(TcpConnectionTest, TellsWhichServersFailed) {
-  ServeAt(pellum::comm::SocketAddress::Local(Listen(1)).port());
+  TlsServer good(server_), impostor(room_service::MakeServer(root_, "DNS:other.test"));
+  TlsServer silent(server_, [](SSL*, int socket) {
+    char c;
+    while (recv(socket, &c, 1, 0) > 0) {
+    }
+  });
+  const struct {
+    std::uint16_t port;
+    std::string event;
+    std::vector<ConnectionProfile> profiles;
+  } cases[] = {
+      {pellum::comm::SocketAddress::Local(Listen(1)).port(),
+       "<failed -3>",
+       {{false, "kEctSocket", ECONNREFUSED, ""}}},
+      {impostor.port(), "<failed -3>", {{false, "kEctTls", SSL_R_CERTIFICATE_VERIFY_FAILED, ""}}},
+      {silent.port(), "<failed -3>", {}},  // this side ends it
+      {good.port(), "<connected>", {{true, "", 0, ""}}},
+  };
+  for (const auto& each : cases) {
+    const std::string server = "tls://localhost:" + std::to_string(each.port);
+    const auto connection = Make();
+    OnSession([&] {
+      connection->set_delegate(&owner);
+      connection->SetServerList({server});
+      connection->Connect();
+    });
+    if (each.profiles.empty()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
+      OnSession([&] { connection->Disconnect(); });
+    }
+    EXPECT_EQ(owner.WaitFor(each.event), each.event);
+    std::promise<std::vector<ConnectionProfile>> answer;
+    OnSession([&] { answer.set_value(connection->ConnectionProfiles()); });
+    const auto profiles = answer.get_future().get();
+    ASSERT_EQ(profiles.size(), each.profiles.size()) << each.port;
+    if (profiles.empty()) continue;
+    EXPECT_EQ(profiles[0].success, each.profiles[0].success);
+    EXPECT_EQ(profiles[0].error_kind, each.profiles[0].error_kind);
+    EXPECT_EQ(profiles[0].error_code, each.profiles[0].error_code);
+    EXPECT_EQ(profiles[0].address, server);
+  }
+}
+
+TEST_F(TcpConnectionTest, ServersListedByAddressProveTheDomain) {
+  Deploy("*.service.test");
+  NolmConfig::GetInstance()->Setup();
+  for (const char* const name : {"DNS:a.service.test", "DNS:localhost,IP:127.0.0.1"}) {
+    TlsServer server(room_service::MakeServer(root_, name));
+    ServeAt(server.port());
+    const auto connection = Make(SiteType::UploadSite);
+    OnSession([&] {
+      connection->set_delegate(&owner);
+      connection->Connect();
+    });
+    const std::string expected = std::string(name) == "DNS:a.service.test" ? "<connected>" : "<failed -3>";
+    EXPECT_EQ(owner.WaitFor(expected), expected);
+  }
+}
+
+TEST_F(TcpConnectionTest, LetsTheServerWaitForTheSessionAndForWhoHoldsFrames) {
+  std::atomic<std::size_t> written = 0;
+  TlsServer server(server_, [&](SSL* ssl, int) {
+    const std::vector<char> bytes(65536);
+    if (SSL_accept(ssl) != 1) return;
+    while (SSL_write(ssl, bytes.data(), static_cast<int>(bytes.size())) > 0) written += bytes.size();
+  });
+  ServeAt(server.port());
+  const auto settled = [&] {  // how much it wrote until it had to wait
+    for (std::size_t before = 0; before != written || before == 0;) {
+      before = written;
+      std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    }
+    return written.load();
+  };
+  constexpr std::size_t kBuffers = 20 << 20;  // what the sockets may hold, too
   const auto connection = Make();
+  std::promise<void> go_on;
+  std::promise<Credit> held;
   OnSession([&] {
     connection->set_delegate(&owner);
     connection->Connect();
   });
-  EXPECT_EQ(owner.WaitFor("<failed -3>"), "<failed -3>");
-  session_loop_->Shutdown();  // waits for it
-  const auto profiles = connection->ConnectionProfiles();
-  ASSERT_EQ(profiles.size(), 1u);
-  EXPECT_FALSE(profiles[0].success);
-  EXPECT_EQ(profiles[0].error_code, ECONNREFUSED);
-  EXPECT_EQ(profiles[0].address, Setting::Get()->longlink_server[0]);
+  owner.WaitFor("<connected>");
+  OnSession([&] {
+    go_on.get_future().wait();
+    connection->set_delegate(nullptr);  // what comes is of no interest
+    held.set_value(connection->Hold(2 << 20));
+  });
+  const std::size_t first = settled();
+  EXPECT_LT(first, kBuffers);
+  go_on.set_value();
+  Credit frame = held.get_future().get();
+  const std::size_t second = settled();
+  EXPECT_LT(second, first + kBuffers);
+  frame = nullptr;  // on any thread
+  while (written < second + 2 * kBuffers) std::this_thread::sleep_for(std::chrono::milliseconds(1));
 }
 
 TEST_F(TcpConnectionTest, MayGoAtAnyMomentOnAnyThread) {
   TlsServer server(server_);
   ServeAt(server.port());
   for (const auto& loop : {session_loop_, network_loop_}) loop->QueueTask([] {});  // their threads stay
-  const auto threads = Threads();
+  const auto threads = Threads() + 1;  // one waits for links that are still writing
   for (int i = 0; i < 200; ++i) {
     auto connection = Make();
     OnSession([this, connection] {

@@ -24,7 +24,7 @@ class Owner : public UserAgentDelegate {
   }
   std::map<std::string, std::string> GetRegHeaders() override {
     act("headers");
-    return {{"vhost", "h"}};
+    return {{"dt", "x"}, {"vhost", "h"}};
   }
   RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() override {
     RpcRegModel model;

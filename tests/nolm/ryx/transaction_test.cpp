@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <future>
 #include <random>
 #include <set>
 #include <thread>
@@ -12,6 +13,7 @@
 #include "tests/nolm/ryx/owner.h"
 
 using namespace nolm::ryx;
+namespace base = nolm::base;
 
 namespace {
 
@@ -111,6 +113,54 @@ TEST_F(TransactionTest, FiltersSeeEveryFrameInTheirOrder) {
   EXPECT_EQ(second->seen, "\x80/pushhalf012");
 }
 
+TEST_F(TransactionTest, AnAnswerMayComeInParts) {
+  struct Part {
+    std::int32_t number = 0;
+  };
+  std::vector<std::pair<int, std::string>> parts;  // codes and bodies
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri == "/reg") return FakeServer::Answer(link, frame);
+    for (const auto& [code, body] : parts) link->Reply(request, code, body);
+  };
+  agent->Start(true);
+  const std::string one = "\x81\x01\x01", two = "\x81\x01\x02", bad = "\xc1";
+  const std::pair<std::vector<std::pair<int, std::string>>, std::string> cases[] = {
+      {{{102, one}, {102, two}, {200, one}}, "part 1; part 2; end 1; "},
+      {{{102, one}, {102, bad}, {102, two}, {200, one}}, "part 1; error -11; "},
+      {{{102, one}, {200, bad}}, "part 1; error -11; "},
+      {{{102, one}, {500, bad}}, "part 1; error -11; "},
+      {{{200, two}}, "end 2; "}};
+  for (const auto& [sent, heard] : cases) {
+    parts = sent;
+    std::string told;  // its last word is the outcome's
+    std::promise<void> ended;
+    const auto note = [&](const char* what) {
+      return [&told, &ended, what](const Part& part, const auto&, const auto&) {
+        told += base::Concat(what, part.number, "; ");
+        if (*what == 'e') ended.set_value();
+      };
+    };
+    SendModel(*agent, "/r/a", Part{},
+              std::make_shared<RawRequestHandler<Part>>(note("end "), note("part "),
+                                                        [&](const auto& error, const auto&, const auto&) {
+                                                          told += "error " + error.code + "; ";
+                                                          ended.set_value();
+                                                        }));
+    ended.get_future().wait();
+    EXPECT_EQ(told, heard);
+  }
+}
+
+TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
+  agent->Start(false);
+  const auto outcome = std::make_shared<Outcomes>();
+  outcome->timeout = INT64_MAX;
+  agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
+  agent->StartAutoRun();
+  EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+}
+
 TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
   struct Sink : nolm::service::TraceInterface {
     void CommitStat(const std::string& module, const std::string& point, const Dimensions& dimensions,
@@ -138,7 +188,7 @@ TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
   ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
   server.link()->SendBytes("RYX /push\nmid:m 0\n\n200\nmid:unknown 0\n\n");
   const std::set<std::string> records = {
-      "idl_result: biz_error code mid unpack_status uri biz_callback rsp_size",
+      "idl_result: biz_error code mid unpack_status uri biz_callback rsp_size unpack_cost",
       "not_find_push_trans: code error_msg is_fore mid retry_type rpc uri "
       "req_size rsq_size rt_pend rt_proc rt_total rt_try",
       "not_find_rpc_trans: error_msg is_fore mid rpc rsq_size status",
@@ -196,7 +246,8 @@ TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {
           outcome->enable_retry = random() % 2;
           outcome->inner_callback = random() % 4 == 0;
           outcome->timeout = random() % 4 == 0 ? 1 : 40000;
-          if (random() % 4 == 0) outcome->site_id = SiteType::UploadSite;
+          if (random() % 4 == 0) outcome->site_id = static_cast<SiteType>(random() % 6 + 1);
+          if (random() % 4 == 0) outcome->expect_connect_id = random() % 9;
           agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
         }
       });

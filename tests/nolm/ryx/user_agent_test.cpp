@@ -8,6 +8,7 @@
 #include <set>
 #include <utility>
 
+#include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/auth_service.h"
 #include "nolm/ryx/push_listener.h"
 #include "tests/nolm/ryx/fake_server.h"
@@ -287,17 +288,17 @@ TEST_F(UserAgentTest, AnAgentMayOutliveTheEngine) {
   const auto pending = Send("/r/a");
   ASSERT_TRUE(Eventually([&] { return Seen("/r/a") == 1; }));
   DispathManager::Destroy();
-  EXPECT_EQ(Send("/r/b")->text(), "-1 -2");
+  EXPECT_TRUE(Eventually([late = Send("/r/b")] { return late->text() == "-1 -2"; }));
   agent = nullptr;
   EXPECT_EQ(pending->text(), "-1 -13");
 }
 
 TEST_F(UserAgentTest, RefusedRequestsHearOfIt) {
-  EXPECT_EQ(Send("/r/early")->text(), "-1 -2");
-  std::string result;
-  agent->CheckAuth(
-      [&](bool success, const ErrorResult& error) { result = std::to_string(success) + " " + error.code; });
-  EXPECT_EQ(result, "0 -2");
+  std::promise<std::string> result;
+  agent->CheckAuth([&](bool success, const ErrorResult& error) {
+    result.set_value(std::to_string(success) + " " + error.code);
+  });
+  EXPECT_EQ(result.get_future().get(), "0 -2");
   server.handler = [](const auto& link, const auto& frame) {
     if (static_cast<const Request&>(*frame).uri == "/reg") FakeServer::Answer(link, frame);
   };
@@ -312,6 +313,112 @@ TEST_F(UserAgentTest, RefusedRequestsHearOfIt) {
   std::atomic<bool> out = false;
   agent->Logout([&] { out = true; });
   EXPECT_TRUE(Eventually([&] { return out && first->text() == "-1 -13"; }));
+}
+
+// A caller that tries again whenever it fails would fill its stack if the failure came inside its call.
+TEST_F(UserAgentTest, NoOutcomeComesInsideTheCall) {
+  constexpr int kEnough = 100000;
+  struct Stubborn : RequestContext, std::enable_shared_from_this<Stubborn> {
+    void OnFailure(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>&) override {
+      if (++failures < kEnough) agent->SendRequest(request, shared_from_this());
+    }
+    UserAgent* agent;
+    std::atomic<int> failures = 0;
+  };
+  const auto context = std::make_shared<Stubborn>();
+  context->agent = agent.get();
+  agent->SendRequest(std::make_shared<Request>("/r/a"), context);
+  EXPECT_TRUE(Eventually([&] { return context->failures == kEnough; }));
+
+  const auto caller = std::this_thread::get_id();
+  std::atomic<int> elsewhere = 0;
+  const auto note = [&](const auto&...) { elsewhere += std::this_thread::get_id() != caller; };
+  agent->SendRequest(std::make_shared<FileUploadTask>(), nullptr, nullptr, nullptr, note);
+  agent->SendRequest(std::shared_ptr<FileDownloadTask>(), nullptr, nullptr, nullptr, note);
+  agent->Logout(note);
+  EXPECT_TRUE(Eventually([&] { return elsewhere == 3; }));
+}
+
+TEST_F(UserAgentTest, ARequestForALostConnectionGetsANewOne) {
+  Start();
+  for (const auto site : {SiteType::HugeUploadSite, SiteType::HugeDownloadSite, SiteType::UploadSite}) {
+    const auto outcome = std::make_shared<Outcomes>();
+    outcome->site_id = site;
+    outcome->expect_connect_id = 77;
+    agent->SendRequest(std::make_shared<Request>("/upload"), outcome);
+    EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+  }
+  EXPECT_EQ(Seen("/reg"), 1 + 3);
+}
+
+TEST_F(UserAgentTest, ACallersTokenIsTheOneThatIsChecked) {
+  agent->SetEnableAutoConnect(false);
+  Start(false);
+  for (const std::string token : {"caller-1", "caller-2"}) {
+    std::promise<bool> result;
+    const auto info = std::make_shared<SubscribeExternInfo>();
+    info->token = [&] { return token; };
+    info->make_body = [](const auto& request) { request->body = "body"; };
+    info->callback = [&](bool success, const auto&) { result.set_value(success); };
+    agent->CheckAuthWithExternInfo(info);
+    EXPECT_TRUE(result.get_future().get());
+    const std::string frame = server.frames().back();
+    EXPECT_NE(frame.find("token:" + token), std::string::npos) << frame;
+    EXPECT_TRUE(frame.ends_with("\nbody")) << frame;
+    agent->DisconnectOnce();
+  }
+}
+
+TEST_F(UserAgentTest, AConnectionThatIsWaitedOnIsNotIdle) {
+  std::promise<std::pair<std::shared_ptr<Link>, std::shared_ptr<Request>>> asked;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto request = std::static_pointer_cast<Request>(frame);
+    request->uri == "/upload" ? asked.set_value({link, request}) : FakeServer::Answer(link, frame);
+  };
+  Setting::Update([](Setting& setting) {
+    setting.times.idle = 30;
+    setting.times.check_idle = 5;
+  });
+  Start();
+  const auto outcome = std::make_shared<Outcomes>();
+  outcome->site_id = SiteType::UploadSite;
+  agent->SendRequest(std::make_shared<Request>("/upload"), outcome);
+  const auto [link, request] = asked.get_future().get();
+  std::this_thread::sleep_for(std::chrono::milliseconds(150));
+  link->Reply(*request, 200, "late");
+  EXPECT_TRUE(Eventually([&] { return outcome->text() != ""; }));
+  EXPECT_EQ(outcome->text(), "200 late");
+}
+
+TEST_F(UserAgentTest, NoAttemptOutlivesTheWishForIt) {
+  Setting::Update([](Setting& setting) { setting.times.connect = 1; });
+  server.accepts = false;
+  Start();
+  const std::string attempt = "status 2; status 1; connect failed -3; ";
+  ASSERT_TRUE(Eventually([&] { return owner->heard() == attempt + attempt; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // the third is wanted by now, and held back
+  agent->SetEnableAutoConnect(false);
+  std::promise<void> out;
+  agent->Logout([&] { out.set_value(); });
+  out.get_future().wait();
+  std::this_thread::sleep_for(std::chrono::milliseconds(700));
+  EXPECT_EQ(owner->heard(), attempt + attempt);
+}
+
+TEST_F(UserAgentTest, WhatWasSentLeavesBeforeTheConnectionEnds) {
+  struct Hasty : RequestContext {
+    void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override {
+      nolm::ryx::Send(*agent, "/r/last");
+      agent->DisconnectOnce();
+    }
+    UserAgent* agent;
+  };
+  Start();
+  const auto context = std::make_shared<Hasty>();
+  context->agent = agent.get();
+  context->inner_callback = true;
+  agent->SendRequest(std::make_shared<Request>("/r/a"), context);
+  EXPECT_TRUE(Eventually([&] { return Seen("/r/last") == 1; }));
 }
 
 TEST_F(UserAgentTest, TheLastReferenceEndsWhatIsPending) {
