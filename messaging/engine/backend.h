@@ -29,21 +29,26 @@ class UserSide : public WQXAuthListener {
 
 using Done = nolm::base::Outcome<WQXError>;
 
-/// A user on a backend. From any thread; nothing is reported inside a call.
+/// A user on a backend. The engine calls all but `Send` and `IsLocalLogin` from one thread, and nothing any
+/// more after `End`. Outcomes come from any thread.
 class BackendUser {
  public:
   virtual ~BackendUser() = default;
   virtual void Login() = 0;            // what comes of it are statuses
   virtual void Logout(Done done) = 0;  // forgets the tokens
-  virtual void End(Done done) = 0;     // leaves the backend and keeps them
+  /// Leaves the backend and keeps the tokens. When it is done, every call has had its outcome, and the user's
+  /// side is told nothing more.
+  virtual void End(Done done) = 0;
   virtual bool IsLocalLogin() = 0;
-  /// `write` runs inside the call. Exactly one of the two functions is called once; an answer that doesn't
-  /// read is a failure.
+  /// `write` runs inside the call, the other two never. Exactly one of them is called once, or both are
+  /// dropped, when the backend can't carry the request. An answer that doesn't read is a failure.
   virtual void Send(std::string_view path, nolm::idl::WriteFunction write,
                     nolm::idl::AnswerFunction on_answer,
                     std::function<void(const nolm::base::ErrorResult& error)> on_failure) = 0;
 };
 
+/// The engine calls all but `GetServerTimeClock` from one thread, which may wait for nobody. Outcomes come
+/// from any thread, perhaps inside the call.
 class Backend {
  public:
   virtual ~Backend() = default;
@@ -53,7 +58,8 @@ class Backend {
                         nolm::base::Outcome<WQXError, std::shared_ptr<BackendUser>> made) = 0;
   virtual void SetForeground(bool) {}
   virtual std::int64_t GetServerTimeClock() { return -1; }  // milliseconds
-  virtual void End(Done done) = 0;                          // with its users; waits on no thread of its own
+  /// With its users. When it is done, no thread of the backend runs code of others any more.
+  virtual void End(Done done) = 0;
 };
 
 }  // namespace tessmar::wqx

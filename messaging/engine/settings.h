@@ -16,6 +16,7 @@ struct Settings {
   std::vector<WQXSyncProtocolInfo> sync_protocols;
   bool enable_ipv6 = false, disable_ssl_verify = false;
   WQXEnvType env_type = WQXEnvType::daily;
+  bool operator==(const Settings&) const = default;
 };
 
 }  // namespace tessmar::wqx

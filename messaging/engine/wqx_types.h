@@ -44,6 +44,7 @@ class WQXAuthTokenGotCallback {
 struct WQXMediaHost {
   std::int32_t type = 0;
   std::string host;
+  bool operator==(const WQXMediaHost&) const = default;
 };
 
 /// What a module wants synchronised.
@@ -52,6 +53,7 @@ struct WQXSyncProtocolInfo {
   std::int64_t bizType = 0;
   std::string bizName{};
   std::int32_t protocolType = 0;
+  bool operator==(const WQXSyncProtocolInfo&) const = default;
 };
 
 using SuccessFunction = std::function<void()>;

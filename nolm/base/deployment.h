@@ -17,6 +17,9 @@ struct Deployment {
   std::string file_upload_address = "tls://upload.halvern.invalid:443";
   std::string media_address = "https://media.halvern.invalid";
   std::vector<std::string> roots;  // PEM texts; without any, each transport trusts its own default
+  /// The name, or "*.domain", that long-link servers prove to be when they are listed by address. Without it
+  /// their certificates must hold the address.
+  std::string tls_verify_host{};
 };
 
 /// From any thread; what runs already keeps what it has taken.

@@ -26,11 +26,16 @@ struct Request {
   std::string appId, platform, deviceId, appVersion;
 };
 struct Stamp {
-  std::string envType, appId, platform, deviceId, appVersion;
+  std::string envType, appId, platform, deviceId, appVersion, discoveryHost;
   bool operator==(const Stamp&) const = default;
 };
 Stamp MakeStamp(const EndpointKeyInfo& info) {
-  return {nolm::base::Concat(info.env_type), info.app_id, kPlatform, info.device_id, info.app_version};
+  return {nolm::base::Concat(info.env_type),
+          info.app_id,
+          kPlatform,
+          info.device_id,
+          info.app_version,
+          info.discovery_host};
 }
 
 // Writes every scalar as a text. Stops where a reply is nested deeper than any sensible one, since RapidJSON
@@ -86,11 +91,9 @@ bool EndpointJsonSetKeyInfo(const std::string& text, const EndpointKeyInfo& info
                                                                                       text.size());
   if (reply.HasParseError() || !reply.IsObject()) return false;
   const Stamp stamp = MakeStamp(info);
-  const std::pair<const char*, const std::string&> members[] = {{"envType", stamp.envType},
-                                                                {"appId", stamp.appId},
-                                                                {"platform", stamp.platform},
-                                                                {"deviceId", stamp.deviceId},
-                                                                {"appVersion", stamp.appVersion}};
+  const std::pair<const char*, const std::string&> members[] = {
+      {"envType", stamp.envType},   {"appId", stamp.appId},           {"platform", stamp.platform},
+      {"deviceId", stamp.deviceId}, {"appVersion", stamp.appVersion}, {"discoveryHost", stamp.discoveryHost}};
   for (const auto& [name, value] : members) {
     const auto text = rapidjson::StringRef(value.data(), value.size());
     if (reply.HasMember(name))

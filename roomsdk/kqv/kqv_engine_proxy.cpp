@@ -1,21 +1,24 @@
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 
+#include <algorithm>
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <deque>
 #include <random>
+#include <set>
 
+#include "messaging/engine/user_table.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
-#include "nolm/base/outcome.h"
+#include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
 #include "roomsdk/cachedb/localstore.h"
+#include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_discovery.h"
-#include "roomsdk/kqv/kqv_engine_impl.h"
 #include "roomsdk/kqv/kqv_errors.h"
 #include "roomsdk/kqv/kqv_manager_proxy.h"
-#include "roomsdk/kqv/kqv_thread_service.h"
+#include "roomsdk/kqv/room_backend.h"
 
 namespace asio = boost::asio;
 using asio::awaitable;
@@ -25,106 +28,50 @@ using zunaloop::Log;
 namespace tessmar::kqv {
 namespace {
 
-using wqx::WQXModuleEventHandler;
-using wqx::WQXUserId;
+using namespace asio::experimental::awaitable_operators;
+using Clock = std::chrono::steady_clock;
+using wqx::Backend, wqx::BackendUser, wqx::WQXUserId;
 
-// What a backend gets to see of a module. The engine itself calls the hooks, once whatever the backends do;
-// only what a backend asks for its connection goes through.
-class WQXModuleInfoProxy final : public wqx::WQXModuleInfo,
-                                 public WQXModuleEventHandler,
-                                 public std::enable_shared_from_this<WQXModuleInfoProxy> {
- public:
-  WQXModuleInfoProxy(std::shared_ptr<wqx::WQXModuleInfo> info, std::shared_ptr<WQXModuleEventHandler> handler)
-      : info_(std::move(info)), handler_(std::move(handler)) {}
+wqx::Settings Defaults() {
+  const auto deployment = nolm::base::GetDeployment();
+  wqx::Settings settings;
+  settings.media_hosts = {{1, deployment.media_address}};
+  settings.file_upload_server_address = deployment.file_upload_address;
+  settings.env_type = wqx::WQXEnvType::pre_release;
+  return settings;
+}
 
-  std::string GetModuleName() override { return info_->GetModuleName(); }
-  std::shared_ptr<WQXModuleEventHandler> GetModuleEventHandler() override { return shared_from_this(); }
-
-  void OnBeforeEngineStart(const std::string&) override {}
-  void OnEngineStarted() override {}
-  void OnBeforeManagerCreate(const WQXUserId&) override {}
-  void OnInitModuleForUser(const WQXUserId&,
-                           const std::shared_ptr<wqx::WQXModuleEventHandlerCallback>& callback,
-                           const std::shared_ptr<wqx::WQXServiceProvider>&) override {
-    if (callback) callback->OnSuccess();
-  }
-  void OnInitModuleForUser(const WQXUserId&, SuccessFunction on_success, FailureFunction,
-                           const std::shared_ptr<wqx::WQXServiceProvider>&) override {
-    if (on_success) on_success();
-  }
-  void OnManagerCreateFinished(const WQXUserId&, const WQXError&) override {}
-  void OnReleaseManager(const WQXUserId&) override {}
-  void OnAppDidEnterBackground() override {}
-  void OnAppWillEnterForeground() override {}
-  void OnEngineReleased() override {}
-  std::shared_ptr<wqx::WQXAuthHandler> OnGetAuthHandler(const WQXUserId& user) override {
-    return handler_ ? handler_->OnGetAuthHandler(user) : nullptr;
-  }
-  // Modules announce what they want synchronised through the settings.
-  std::vector<wqx::WQXSyncProtocolInfo> OnGetSyncProtocolInfo() override { return {}; }
-
- private:
-  const std::shared_ptr<wqx::WQXModuleInfo> info_;
-  const std::shared_ptr<WQXModuleEventHandler> handler_;
-};
-
-struct Module {
-  std::shared_ptr<wqx::WQXModuleInfo> info;
-  std::shared_ptr<WQXModuleEventHandler> handler;
-  std::shared_ptr<wqx::WQXModuleInfo> for_backends;
-};
-
-struct User {
-  std::shared_ptr<KQVManagerProxy> manager;
-  std::shared_ptr<KQVEngine> backend;  // that the manager is bound to
-  bool refused = false;                // by the backend in use; worth another try when somebody leaves
-  bool overdue = false;                // an earlier try is still under way there
-};
-
-/// One thread, the main one, runs all that the engine does, one thing after the other. Application code runs
-/// on the callback thread, and the main one waits for it.
+/// One thread runs all that the engine does, and the application's code in outcomes and hooks. Nothing on it
+/// waits for a backend but coroutines.
 class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<Proxy> {
  public:
   explicit Proxy(EngineOptions options) : options_(std::move(options)) {}
   void Init() {
-    main_ = std::thread([self = shared_from_this()] { self->Run(); });
+    running_ = nolm::base::StartThread(&thread_, "kqv.engine", [self = shared_from_this()] { self->Run(); });
   }
 
   // ---- From any thread ----
 
   void Uninit() override {
-    {
-      std::lock_guard lock(mutex_);
-      running_ = false;
-    }
+    Close();
     end_.Notify();
+    if (!thread_.joinable()) return;  // the system has refused it
     if (nolm::base::on_sdk_thread)
-      main_.detach();
+      thread_.detach();
     else
-      main_.join();
+      thread_.join();
   }
 
   KqvEngineType GetEngineType() const override { return running_ ? type_.load() : KqvEngineType::kNone; }
 
   WQXError RegisterModule(const std::shared_ptr<wqx::WQXModuleInfo>& info) override {
-    if (!info) return {.code = 3, .developerMessage = "Invalid service info"};
-    const auto handler = info->GetModuleEventHandler();
-    std::lock_guard lock(mutex_);
     if (!running_) return kErrorKQVEngineNotInit;
-    for (const Module& module : registered_)
-      if (module.info == info) return {};
-    registered_.push_back({info, handler, std::make_shared<WQXModuleInfoProxy>(info, handler)});
-    return {};
+    if (info && modules_->Has(*info)) return {};
+    return modules_->Register(info);
   }
 
-  void OnAppDidEnterBackground() override {
-    AskBackend([](KQVEngine& backend) { backend.OnAppDidEnterBackground(); });
-    TellModules([](auto& module) { module.OnAppDidEnterBackground(); });
-  }
-  void OnAppWillEnterForeground() override {
-    AskBackend([](KQVEngine& backend) { backend.OnAppWillEnterForeground(); });
-    TellModules([](auto& module) { module.OnAppWillEnterForeground(); });
-  }
+  void OnAppDidEnterBackground() override { SetForeground(false); }
+  void OnAppWillEnterForeground() override { SetForeground(true); }
 
   std::shared_ptr<KQVSettingService> GetSettingService() override { return settings_; }
   bool IsStarted() override { return running_ && started_; }
@@ -134,46 +81,77 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   using KQVEngine::Start;
 
   void Start(SuccessFunction on_success, FailureFunction on_failure) override {
-    const VoidOutcome outcome(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
-    Add(outcome, [this, outcome] { return StartEngine(outcome); });
+    const wqx::Done done(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
+    Add(done, [this, done] { return StartEngine(done); });
   }
   void CreateKQVManager(const std::string& uid, OnManager on_success, FailureFunction on_failure) override {
-    const ManagerOutcome outcome(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
-    Add(outcome, [this, uid, outcome] { return CreateManager(uid, outcome); });
+    const auto hand_out = [on_success = std::move(on_success)](const UserPtr& user) {
+      user->manager->TakePlace();
+      if (on_success) on_success(user->manager);
+    };
+    const Made made(hand_out, std::move(on_failure), kErrorKQVEngineShuttingDown);
+    Add(made, [this, uid, made] { return CreateManager(uid, made); });
   }
   void ReleaseKQVManager(const std::string& uid, SuccessFunction on_success,
                          FailureFunction on_failure) override {
-    const VoidOutcome outcome(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
-    Add(outcome, [this, uid, outcome] { return ReleaseManager(uid, outcome); });
+    const wqx::Done done(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
+    Add(done, [this, uid, done] { return ReleaseManager(uid, done); });
   }
 
   std::shared_ptr<KQVManager> GetKQVManager(const std::string& uid) override {
-    std::lock_guard lock(mutex_);
-    const auto found = users_.find(uid);
-    return found == users_.end() ? nullptr : found->second.manager;
+    const auto user = users_.Find({uid});
+    return user ? user->manager : nullptr;
+  }
+  std::vector<std::string> GetUserIds() override {
+    std::vector<std::string> uids;
+    for (const auto& [id, user] : users_.Ready())
+      if (user->manager->has_place()) uids.push_back(id.uid);
+    std::reverse(uids.begin(), uids.end());
+    return uids;
   }
   void SetListener(const std::shared_ptr<KQVEngineListener>& listener) override {
     auto next = listener;  // then the one before, which dies without the lock
     std::lock_guard lock(mutex_);
     if (running_) listener_.swap(next);
   }
-  std::vector<std::string> GetUserIds() override {
-    std::vector<std::string> uids;
-    AskBackend([&uids](KQVEngine& backend) { uids = backend.GetUserIds(); });
-    return uids;
-  }
   std::int64_t GetServerTimeClock() override {
-    std::int64_t time = -1;
-    AskBackend([&time](KQVEngine& backend) { time = backend.GetServerTimeClock(); });
-    return time;
+    std::unique_lock lock(mutex_);
+    const auto backend = clock_;
+    lock.unlock();
+    return backend ? backend->GetServerTimeClock() : -1;
   }
 
  private:
-  using VoidOutcome = Outcome<WQXError>;
-  using ManagerOutcome = Outcome<WQXError, std::shared_ptr<KQVManager>>;
+  /// A backend that has started. When nobody holds it any more, it ends, beside everything else.
+  struct Running {
+    Running(Proxy& engine, std::shared_ptr<Backend> backend, KqvEngineType type)
+        : engine(engine), backend(std::move(backend)), type(type) {}
+    ~Running() {
+      asio::co_spawn(engine.io_, End(std::move(backend), engine.options_.create_limit), LogFailure);
+    }
+
+    Proxy& engine;
+    std::shared_ptr<Backend> backend;
+    const KqvEngineType type;
+    const std::shared_ptr<AuthListenerFilter> filter = std::make_shared<AuthListenerFilter>();
+    wqx::Settings settings;  // that it has
+  };
+
+  /// A user, as the engine carries it from backend to backend.
+  struct User {
+    std::shared_ptr<KQVManagerProxy> manager;
+    Event changed;         // the user wants something, or there is another backend
+    Event released, left;  // the begin and the end of its last way
+    bool leaves = false, gone = false;
+    std::shared_ptr<Running> on;  // the backend that carries it
+    bool refused = false;         // by the backend in use; the next creation asks again
+  };
+
+  using Users = wqx::UserTable<User>;
+  using UserPtr = Users::UserPtr;
+  using Made = Users::Made;
   using Task = std::function<awaitable<void>()>;
-  using Hook = std::function<void(WQXModuleEventHandler& module)>;
-  using Ended = awaitable<std::optional<bool>>;
+  using Answer = OneShot<WQXError>;  // code 0: it went well
 
   template <class AnyOutcome>
   void Add(const AnyOutcome& outcome, Task task) {
@@ -184,148 +162,130 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
         return work_.Notify();
       }
     }
-    outcome.Fail(kErrorKQVEngineNotInit);
+    platform::MainQueue().Post([outcome] { outcome.Fail(kErrorKQVEngineNotInit); });
   }
 
-  // Inside the lock, so that the last reference to a backend never goes on the caller's thread: that may be
-  // one of the backend's own. What is asked here calls nobody back but the log.
-  template <class Ask>
-  void AskBackend(Ask ask) {
-    std::lock_guard lock(backend_mutex_);
-    if (backend_) ask(*backend_);
-  }
-
-  void TellModules(const Hook& hook) {
+  void Close() {
     std::lock_guard lock(mutex_);
-    for (const Module& module : modules_)
-      if (module.handler) callbacks_->Post([hook, handler = module.handler] { hook(*handler); });
+    running_ = false;
   }
 
-  // ---- The main thread ----
+  void SetForeground(bool foreground) {
+    foreground_ = foreground;
+    Add(wqx::Done({}, {}, {}), [this, foreground] { return TellForeground(foreground); });
+  }
+
+  static void LogFailure(std::exception_ptr failure) {
+    nolm::base::Guarded("the engine", [&failure] {
+      if (failure) std::rethrow_exception(failure);
+    });
+  }
+
+  // ---- The engine's thread ----
 
   void Run() {
     // Engines share the cache store: the next one begins when this one has closed it.
     static std::mutex& turn = *new std::mutex;
     const std::lock_guard lock(turn);
-    nolm::base::on_sdk_thread = true;
-
     asio::co_spawn(io_, Live(), LogFailure);
-    io_.run();
-    std::deque<Task> unfinished;
-    {
-      std::lock_guard lock(mutex_);
-      running_ = false;
-      unfinished.swap(tasks_);
-    }
-    unfinished.push_front(std::exchange(task_, nullptr));
-    // They fail there.
-    callbacks_->Post([unfinished = std::move(unfinished)]() mutable { unfinished.clear(); });
+    io_.run();  // until all backends have ended too
 
-    io_.restart();
-    for (auto& [uid, user] : users_) asio::co_spawn(io_, Retire(user), LogFailure);
-    io_.run();
-    settings_->SetKQVSettingService(nullptr);
-    SetBackend(nullptr);
-    TellModules([](auto& module) { module.OnEngineReleased(); });
-    callbacks_->End();
-    if (started_) cachedb::LocalStore::Uninit();
-    for (const auto& [uid, user] : users_) user.manager->Forget();
+    if (started_) {
+      modules_->Notify("engine released", [](auto& module) { module.OnEngineReleased(); });
+      cachedb::LocalStore::Uninit();
+    }
+    for (const auto& [id, user] : users_.ReleaseAll()) user->manager->Forget();
     // What the application gave may hold this engine.
+    modules_->Clear();
     settings_->SetAuthTokenCallback(KQVSettingService::AuthTokenFunction());
-    std::map<std::string, User> users;
-    std::vector<Module> registered, modules;
     std::shared_ptr<KQVEngineListener> listener;
     std::lock_guard last(mutex_);
-    users.swap(users_);
-    registered.swap(registered_);
-    modules.swap(modules_);
     listener.swap(listener_);
   }
 
-  static void LogFailure(std::exception_ptr failure) {
-    try {
-      if (failure) std::rethrow_exception(failure);
-    } catch (const std::exception& error) {
-      Log(zunaloop::kError, "[KQVEngineProxy] ended: ", error.what());
-    }
-  }
-
-  // `||` cancels what still runs when the end is called for.
+  // `||` cancels what still runs when the end is called for. A wait that is cancelled ends as if its time
+  // were over, and the coroutine goes on until it awaits again: what follows a wait has to hold in either
+  // case.
   awaitable<void> Live() {
-    using namespace asio::experimental::awaitable_operators;
-    co_await ((Serve() && Discover()) || end_.Wait());
+    co_await ((Serve() && ChooseBackend() && Discover()) || end_.Wait());
+    FailUnfinished();  // before anything waits: a thread of a backend may be waiting for one of these
+    const auto users = users_.Ready();
+    for (const auto& [id, user] : users) Release(*user);
+    for (const auto& [id, user] : users)
+      while (!user->gone) co_await user->left.Wait();
+    Use(nullptr);
   }
 
-  // A wait that is cancelled ends as if its time were over, and the coroutine goes on until it awaits again:
-  // what follows a wait has to hold in either case.
+  void FailUnfinished() {
+    Close();
+    std::deque<Task> unfinished;
+    {
+      std::lock_guard lock(mutex_);
+      unfinished.swap(tasks_);
+    }
+    unfinished.push_front(std::exchange(task_, nullptr));
+    while (!unfinished.empty()) unfinished.pop_front();
+  }
+
   awaitable<void> Serve() {
     for (;;) {
-      bool soon = true;
       try {
         while (NextTask()) co_await task_();
-        soon = co_await Tend();
       } catch (const std::exception& error) {  // nothing can be that bad that later calls go unanswered
         if (running_) Log(zunaloop::kError, "[KQVEngineProxy] ", error.what());
       }
-      co_await work_.Wait(soon ? Event::Duration(options_.check_interval) : Event::Duration::max());
+      co_await work_.Wait();
     }
   }
 
   bool NextTask() {
-    std::lock_guard lock(mutex_);
-    task_ = nullptr;
-    if (tasks_.empty()) return false;
-    task_ = std::move(tasks_.front());
-    tasks_.pop_front();
-    return true;
+    std::unique_lock lock(mutex_);
+    Task done = std::exchange(task_, nullptr);
+    const bool more = !tasks_.empty();
+    if (more) {
+      task_ = std::move(tasks_.front());
+      tasks_.pop_front();
+    }
+    lock.unlock();  // what the last one held dies after it
+    return more;
   }
 
-  // Runs application code and waits for its end. A plain function, like the two below: it may make a closure
-  // within a `co_await`.
-  Ended Callback(std::function<void()> call) {
-    OneShot<bool> done;
-    callbacks_->Post([call = std::move(call), done] {
-      call();
-      done.Resume(true);
-    });
-    return done.Wait(Event::Duration::max());
-  }
-  template <class AnyOutcome, class... Result>
-  Ended Succeed(const AnyOutcome& outcome, const Result&... result) {
-    return Callback([outcome, result...] { outcome.Succeed(result...); });
-  }
-  template <class AnyOutcome>
-  Ended Fail(const AnyOutcome& outcome, const EngineError& error) {
-    return Callback([outcome, error] { outcome.Fail(error); });
-  }
-
-  awaitable<void> StartEngine(VoidOutcome outcome) {
+  awaitable<void> StartEngine(wqx::Done done) {
+    const wqx::Settings settings = settings_->Get();
     if (started_) {
-      co_await Fail(outcome, kErrorKQVEngineAlreadyStarted);
-      co_return;
-    }
-    const Settings settings = settings_->Get();
-    if (!cachedb::LocalStore::Init(settings.data_path)) {
-      co_await Fail(outcome, kErrorKQVManagerDBInitFail);
-      co_return;
-    }
-    started_ = true;
-    key_info_ = {settings.env_type, settings.app_id, settings.device_id, settings.app_version};
-    {
-      std::lock_guard lock(mutex_);
-      modules_ = registered_;
-    }
-    discover_.Notify();
-    TellModules([app_id = settings.app_id](auto& module) { module.OnBeforeEngineStart(app_id); });
-    TellModules([](auto& module) { module.OnEngineStarted(); });
-    co_await Succeed(outcome);
+      done.Fail(kErrorKQVEngineAlreadyStarted);
+    } else if (!cachedb::LocalStore::Init(settings.data_path)) {
+      done.Fail(kErrorKQVManagerDBInitFail);
+    } else {
+      started_ = true;
+      key_info_ = {settings.env_type, settings.app_id, settings.device_id, settings.app_version,
+                   nolm::base::GetDeployment().discovery_host};
+      discover_.Notify();
+      modules_->Close();
+      modules_->Notify("engine before start",
+                       [&settings](auto& module) { module.OnBeforeEngineStart(settings.app_id); });
+      modules_->Notify("engine started", [](auto& module) { module.OnEngineStarted(); });
+      done.Succeed();
 
-    std::string cached;
-    EndpointList list;
-    if (cachedb::LocalStore::GetInstance()->Get(cachedb::defined_key::kDBKeyCacheEndpointList, &cached) &&
-        EndpointJsonCheckKeyInfo(cached, key_info_) && ParseEndpointFromJson(cached, &list))
-      endpoints_ = list;
+      std::string cached;
+      EndpointList list;
+      if (cachedb::LocalStore::GetInstance()->Get(cachedb::defined_key::kDBKeyCacheEndpointList, &cached) &&
+          EndpointJsonCheckKeyInfo(cached, key_info_) && ParseEndpointFromJson(cached, &list))
+        SetEndpoints(std::move(list));
+    }
+    co_return;
   }
+
+  awaitable<void> TellForeground(bool foreground) {
+    if (!started_) co_return;
+    if (backend_) backend_->backend->SetForeground(foreground);
+    if (foreground)
+      modules_->Notify("app will enter foreground", [](auto& module) { module.OnAppWillEnterForeground(); });
+    else
+      modules_->Notify("app did enter background", [](auto& module) { module.OnAppDidEnterBackground(); });
+  }
+
+  // ---- Endpoints ----
 
   // Runs beside everything else, so that a start needs no network when the last answer is still good.
   awaitable<void> Discover() {
@@ -335,213 +295,314 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       const std::string reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
       EndpointList list;
       std::string entry;
-      if (ParseEndpointFromJson(reply, &list) && EndpointJsonSetKeyInfo(reply, key_info_, &entry))
+      const bool found = ParseEndpointFromJson(reply, &list);
+      if (found && EndpointJsonSetKeyInfo(reply, key_info_, &entry))
         cachedb::LocalStore::GetInstance()->Set(cachedb::defined_key::kDBKeyCacheEndpointList, entry);
-      if (!endpoints_)
-        endpoints_ = list;
-      else if (!list.meta.empty() && list.meta != endpoints_->meta)
-        newer_endpoints_ = list;
-      work_.Notify();
+      if (found || !endpoints_) SetEndpoints(std::move(list));
       co_await nolm::base::Sleep(options_.login_limit);
     }
   }
 
-  // ---- Users ----
-
-  awaitable<void> CreateManager(std::string uid, ManagerOutcome outcome) {
-    if (!started_) {
-      co_await Fail(outcome, kErrorKQVEngineNotStart);
-      co_return;
-    }
-    if (uid.empty()) {  // no backend would ever take it
-      co_await Fail(outcome, kErrorKQVManagerNormalFail);
-      co_return;
-    }
-    auto manager = GetKQVManager(uid);
-    if (!manager) {
-      const auto made = std::make_shared<KQVManagerProxy>(uid, callbacks_);
-      manager = made;
-      {
-        std::lock_guard lock(mutex_);
-        users_[uid].manager = made;
-      }
-      const WQXUserId user{uid, key_info_.app_id};
-      TellModules([user](auto& module) { module.OnBeforeManagerCreate(user); });
-      TellModules([user](auto& module) { module.OnManagerCreateFinished(user, {}); });
-      TellModules([user](auto& module) {
-        module.OnInitModuleForUser(
-            user, [] {}, [](const WQXError&) {}, nullptr);
-      });
-    }
-    co_await Succeed(outcome, manager);
+  // Each device begins with another server, so that none gets them all.
+  void SetEndpoints(EndpointList list) {
+    std::random_device random;
+    for (auto* const servers : {&list.meta, &list.others})
+      if (!servers->empty())
+        std::rotate(servers->begin(), servers->begin() + random() % servers->size(), servers->end());
+    endpoints_ = std::move(list);
+    choose_.Notify();
   }
 
-  awaitable<void> ReleaseManager(std::string uid, VoidOutcome outcome) {
-    const auto found = users_.find(uid);
-    if (found == users_.end()) {
-      co_await Fail(outcome, kErrorKQVManagerNotExist);
-      co_return;
-    }
-    co_await Retire(found->second);
-    found->second.manager->Forget();
-    const WQXUserId user{uid, key_info_.app_id};
-    TellModules([user](auto& module) { module.OnReleaseManager(user); });
-    co_await Callback([] {});  // the modules may still ask for the manager
-    {
-      std::unique_lock lock(mutex_);
-      const auto released = users_.extract(found);
-      lock.unlock();
-    }
-    for (auto& [other, user] : users_) user.refused = false;
-    co_await Succeed(outcome);
-  }
-
-  // Takes a user's manager off its backend.
-  awaitable<void> Retire(User& user) {
-    const auto backend = std::exchange(user.backend, nullptr);
-    if (!backend) co_return;
-    if (const auto auth = user.manager->Unbind()) {
-      OneShot<bool> ended;
-      auth->Logout([ended] { ended.Resume(true); }, [ended](const WQXError&) { ended.Resume(false); });
-      co_await ended.Wait(options_.release_limit);
-    }
-    OneShot<bool> released;
-    backend->ReleaseKQVManager(
-        user.manager->GetUserId(), [released] { released.Resume(true); },
-        [released](const WQXError&) { released.Resume(false); });
-    co_await released.Wait(options_.release_limit);
-  }
-
-  // False: try again.
-  awaitable<bool> Bind(User& user) {
-    co_await Retire(user);
-    OneShot<std::shared_ptr<KQVManager>> made;
-    backend_->CreateKQVManager(
-        user.manager->GetUserId(), [made](const auto& manager) { made.Resume(manager); },
-        [made](const WQXError&) { made.Resume(nullptr); });
-    const auto manager = co_await made.Wait(options_.create_limit);
-    if (!manager || !*manager) {
-      user.overdue |= !manager;
-      user.refused = !user.overdue;
-      co_return user.refused;
-    }
-    user.manager->Bind(*manager, type_ == KqvEngineType::kRoom, filter_);
-    user.backend = backend_;
-    co_return true;
+  wqx::Settings SettingsFor(KqvEngineType type) const {
+    const nolm::base::Deployment deployment = nolm::base::GetDeployment();
+    const bool online = key_info_.env_type == wqx::WQXEnvType::online;
+    const bool room = type == KqvEngineType::kRoom;
+    wqx::Settings settings = settings_->Get();
+    settings.servers = room ? endpoints_->meta : endpoints_->others;
+    std::erase(settings.servers, "");
+    if (!room)  // they come without a scheme, which the long link would take for one without TLS
+      for (std::string& server : settings.servers) server.insert(0, "tls://");
+    if (settings.servers.empty())
+      settings.servers = {room     ? nolm::base::Concat(deployment.link_host, ":", deployment.link_port)
+                          : online ? deployment.longlink_address
+                                   : deployment.prerelease_longlink_address};
+    return settings;
   }
 
   // ---- The backend ----
 
-  bool Has(KqvEngineType type) const { return options_.backends.contains(type); }
-
-  // Sees to it that there is a backend and that every user's manager is bound to it. True: look again soon.
-  awaitable<bool> Tend() {
-    if (!endpoints_) co_return false;  // not started, or discovery still asks
-    const bool may_fall_back = type_ == KqvEngineType::kRoom && Has(KqvEngineType::kMessaging);
-    if (type_ == KqvEngineType::kNone) {
-      const bool room =
-          Has(KqvEngineType::kRoom) && (!endpoints_->meta.empty() || !Has(KqvEngineType::kMessaging));
-      co_await UseBackend(room ? KqvEngineType::kRoom : KqvEngineType::kMessaging);
-    } else if (may_fall_back && (!backend_ || filter_->DisableListenerIfNotAuthed(options_.login_limit))) {
-      Log(zunaloop::kInfo, "[KQVEngineProxy] backend fallback to wqx");
-      co_await UseBackend(KqvEngineType::kMessaging);
-    } else if (!backend_ && type_ == KqvEngineType::kRoom) {
-      co_await UseBackend(KqvEngineType::kRoom);
-    } else if (type_ == KqvEngineType::kRoom && newer_endpoints_ &&
-               filter_->DisableListenerIfNotAuthed(options_.login_limit)) {
-      Log(zunaloop::kInfo, "[KQVEngineProxy] nobody could log in, trying newer endpoints");
-      endpoints_ = std::exchange(newer_endpoints_, std::nullopt);
-      co_await UseBackend(KqvEngineType::kRoom);
+  awaitable<void> ChooseBackend() {
+    for (;;) {
+      UpdateSettings();
+      const Choice choice = Choose(Look());
+      if (choice == Choice::kRoom) co_await StartBackend(KqvEngineType::kRoom);
+      if (choice == Choice::kMessaging) co_await StartBackend(KqvEngineType::kMessaging);
+      if (choice == Choice::kAskAgain) discover_.Notify();
+      if (choice == Choice::kPause) {
+        co_await nolm::base::Sleep(options_.login_limit);
+        failed_.clear();
+      }
+      const bool at_once = choice != Choice::kStay && choice != Choice::kAskAgain;
+      if (!at_once) co_await choose_.Wait(trying_since_ ? options_.check_interval : Event::Duration::max());
     }
-    if (!backend_) co_return type_ == KqvEngineType::kRoom;  // without the long link there is nothing left
-    bool soon = type_ == KqvEngineType::kRoom && !users_.empty() && filter_->Undecided();
-    // Nothing to fall back to: the cached addresses may be old, or the device was offline at the start.
-    if (soon && !may_fall_back && filter_->Overdue(options_.login_limit)) discover_.Notify();
-    for (auto& [uid, user] : users_) {
-      if (user.backend == backend_ || user.refused) continue;
-      const bool settled = co_await Bind(user);
-      soon |= !settled;
-    }
-    co_return soon;
   }
 
-  awaitable<void> UseBackend(KqvEngineType type) {
+  Situation Look() {
+    const auto has = [this](KqvEngineType type) {
+      return options_.backends.contains(type) && !failed_.contains(type);
+    };
+    return {.in_use = backend_ ? backend_->type : KqvEngineType::kNone,
+            .has_room = has(KqvEngineType::kRoom),
+            .has_messaging = has(KqvEngineType::kMessaging),
+            .endpoints_known = endpoints_.has_value(),
+            .room_listed = endpoints_ && !endpoints_->meta.empty(),
+            .nobody_gets_in = NobodyGetsIn()};
+  }
+
+  bool NobodyGetsIn() {
+    const auto users = users_.Ready();
+    const bool tries = backend_ && !backend_->filter->AuthedSeen() &&
+                       std::any_of(users.begin(), users.end(),
+                                   [this](const auto& entry) { return entry.second->on == backend_; });
+    if (!tries)
+      trying_since_.reset();
+    else if (!trying_since_)
+      trying_since_ = Clock::now();
+    return tries && Clock::now() - *trying_since_ >= options_.login_limit;
+  }
+
+  // The new backend starts before the old one is let go: one that can't start cuts nobody off.
+  awaitable<void> StartBackend(KqvEngineType type) {
     const bool room = type == KqvEngineType::kRoom;
-    const bool online = key_info_.env_type == wqx::WQXEnvType::online;
-    type_ = type;
-    filter_ = std::make_shared<AuthListenerFilter>();
-    for (auto& [uid, user] : users_) user.refused = user.overdue = false;
-    settings_->SetKQVSettingService(nullptr);  // the address is none for the backend before
-    settings_->SetLonglinkServerAddress(PickEndpoint(room));
-    const auto backend = options_.backends.at(type)();
-    settings_->SetKQVSettingService(backend->GetSettingService());
-    std::vector<Module> modules;
-    std::shared_ptr<KQVEngineListener> listener;
+    if (backend_)
+      Log(zunaloop::kInfo, "[KQVEngineProxy] backend fallback to wqx");
+    else
+      type_ = type;
+    const auto next = std::make_shared<Running>(*this, options_.backends.at(type).make(), type);
+    next->settings = SettingsFor(type);
+    next->backend->Use(next->settings);
+    Log(zunaloop::kInfo,
+        "[KQVEngineProxy] env=", key_info_.env_type == wqx::WQXEnvType::online ? "online" : "pre_release",
+        ", backend=", room ? "corvanta" : "wqx");
+    Answer answer;
+    next->backend->Start(Into(answer));
+    const std::optional<WQXError> error = co_await answer.Wait(options_.create_limit);
+    if (!error || error->code != 0) {
+      if (running_) Log(zunaloop::kError, "[KQVEngineProxy] the backend didn't start");
+      trying_since_.reset();  // the one in use gets its time again
+      if (!backend_) failed_.insert(type);
+    } else if (!backend_ || backend_->filter->DisableListenerIfNotAuthed()) {
+      Use(next);
+    }
+  }
+
+  void Use(std::shared_ptr<Running> next) {
+    if (next && !foreground_) next->backend->SetForeground(false);
+    if (next) type_ = next->type;
+    backend_.swap(next);
+    failed_.clear();
+    trying_since_.reset();
     {
       std::lock_guard lock(mutex_);
-      modules = modules_;
-      listener = listener_;
+      clock_ = backend_ ? backend_->backend : nullptr;
     }
-    backend->SetListener(listener);
-    for (const Module& module : modules) backend->RegisterModule(module.for_backends);
-    Log(zunaloop::kInfo, "[KQVEngineProxy] env=", online ? "online" : "pre_release",
-        ", backend=", room ? "corvanta" : "wqx");
-    OneShot<bool> started;
-    backend->Start([started] { started.Resume(true); },
-                   [started](const WQXError&) { started.Resume(false); });
-    const std::optional<bool> answer = co_await started.Wait(options_.create_limit);
-    SetBackend(answer.value_or(false) ? backend : nullptr);
+    AskAgain();
   }
 
-  void SetBackend(std::shared_ptr<KQVEngine> backend) {
-    std::lock_guard lock(backend_mutex_);
-    backend_.swap(backend);  // the one before goes without the lock
+  void UpdateSettings() {
+    if (!backend_) return;
+    wqx::Settings settings = SettingsFor(backend_->type);
+    if (settings == backend_->settings) return;
+    backend_->settings = std::move(settings);
+    backend_->backend->Use(backend_->settings);
   }
 
-  std::string PickEndpoint(bool room) const {
-    const auto& list = room ? endpoints_->meta : endpoints_->others;
-    std::random_device random;
-    std::string endpoint;
-    if (!list.empty()) endpoint = list[random() % list.size()];
-    if (!endpoint.empty()) return endpoint;
-    const nolm::base::Deployment deployment = nolm::base::GetDeployment();
-    if (room) return nolm::base::Concat(deployment.link_host, ":", deployment.link_port);
-    const bool online = key_info_.env_type == wqx::WQXEnvType::online;
-    return online ? deployment.longlink_address : deployment.prerelease_longlink_address;
+  static awaitable<void> End(std::shared_ptr<Backend> backend, Event::Duration limit) {
+    Answer answer;
+    backend->End(Into(answer));
+    const auto ended = co_await answer.Wait(limit);
+    if (!ended) Log(zunaloop::kError, "[KQVEngineProxy] a backend doesn't end");
+  }
+
+  static wqx::Done Into(const Answer& answer) {
+    return {[answer] { answer.Resume({}); }, [answer](const WQXError& error) { answer.Resume(error); },
+            kErrorKQVManagerNormalFail};
+  }
+
+  // ---- Users ----
+
+  awaitable<void> CreateManager(std::string uid, Made made) {
+    if (!started_) {
+      made.Fail(kErrorKQVEngineNotStart);
+      co_return;
+    }
+    const WQXUserId user_id{uid, key_info_.app_id};
+    const auto user = users_.Create({uid}, made, [&] { return MakeUser(user_id); });
+    if (user) {
+      modules_->Notify("manager before create", [&](auto& module) { module.OnBeforeManagerCreate(user_id); });
+      modules_->Notify("manager created", [&](auto& module) { module.OnManagerCreateFinished(user_id, {}); });
+      modules_->InitForUser(user_id, nullptr, [] {});
+      for (const auto& listener : modules_->GetAuthListeners(user_id)) user->manager->AddListener(listener);
+      asio::co_spawn(io_, Carry(user), LogFailure);
+      users_.Finish({uid}, user, {}, made);
+    }
+    AskAgain();
+  }
+
+  UserPtr MakeUser(const WQXUserId& id) {
+    const auto user = std::make_shared<User>();
+    const SharedByUsers shared{settings_, modules_,
+                               [weak = weak_from_this()](const auto& uid, const auto& error) {
+                                 if (const auto self = weak.lock()) self->TellDBError(uid, error);
+                               }};
+    user->manager =
+        std::make_shared<KQVManagerProxy>(id, shared, [changed = user->changed] { changed.Notify(); });
+    return user;
+  }
+
+  void TellDBError(const std::string& uid, const WQXError& error) {
+    std::unique_lock lock(mutex_);
+    const auto listener = listener_;
+    lock.unlock();
+    if (listener) nolm::base::Guarded("the engine's listener", [&] { listener->OnDBError(uid, error); });
+  }
+
+  awaitable<void> ReleaseManager(std::string uid, wqx::Done done) {
+    const auto user = users_.Find({uid});
+    if (!user) {
+      done.Fail(kErrorKQVManagerNotExist);
+      co_return;
+    }
+    Release(*user);
+    while (running_ && !user->gone) co_await user->left.Wait();
+    if (!running_) co_return;  // the engine's end does the rest
+    const WQXUserId user_id{uid, key_info_.app_id};
+    modules_->Notify("release manager", [&](auto& module) { module.OnReleaseManager(user_id); });
+    users_.Release({uid}, done);
+    user->manager->Forget();
+    AskAgain();
+    done.Succeed();
+  }
+
+  static void Release(User& user) {
+    user.leaves = true;
+    user.released.Notify();
+    user.changed.Notify();
+  }
+
+  // Some backend may take now whom it has refused.
+  void AskAgain() {
+    for (const auto& [id, user] : users_.Ready()) {
+      user->refused = false;
+      user->changed.Notify();
+    }
+  }
+
+  // The only place where a user comes to a backend and leaves it, one thing after the other. Each user has
+  // its own, so that nobody waits for what holds up another.
+  awaitable<void> Carry(UserPtr user) {
+    const std::shared_ptr<void> end(nullptr, [&user](void*) {
+      user->gone = true;
+      user->left.Notify();
+    });
+    while (!user->leaves || user->on) {
+      co_await user->changed.Wait();
+      const auto wishes = user->manager->TakeWishes();
+      const bool stays = wishes.login && wishes.logouts.empty() && !user->leaves && user->on == backend_;
+      std::optional<WQXError> error;
+      if (user->on && !stays) error = co_await Leave(*user, !wishes.logouts.empty());
+      if (wishes.forget_tokens || !wishes.logouts.empty()) ForgetTokens(*user);
+      for (const auto& logout : wishes.logouts) error && error->code ? logout.Fail(*error) : logout.Succeed();
+      if (wishes.login && !user->leaves && !user->on && backend_ && !user->refused) co_await Join(*user);
+    }
+  }
+
+  // What came of the sign-out, if it was asked for.
+  awaitable<std::optional<WQXError>> Leave(User& user, bool sign_out) {
+    const auto carrier = user.manager->Unbind();
+    std::optional<WQXError> error;
+    if (sign_out) {
+      Answer signed_out;
+      carrier->Logout(Into(signed_out));
+      error = co_await signed_out.Wait(options_.release_limit);
+    }
+    Answer ended;
+    carrier->End(Into(ended));
+    co_await ended.Wait(options_.release_limit);
+    user.on = nullptr;
+    co_return error;
+  }
+
+  awaitable<void> Join(User& user) {
+    UpdateSettings();  // the modules may just have added to them
+    const auto backend = backend_;
+    OneShot<std::shared_ptr<BackendUser>> answer;
+    backend->backend->MakeUser({user.manager->GetUserId(), key_info_.app_id},
+                               user.manager->Open(backend->filter), IntoUser(answer));
+    const auto made = co_await (answer.Wait(options_.create_limit) || user.released.Wait());
+    const auto carrier = made.index() == 0 ? std::get<0>(made).value_or(nullptr) : nullptr;
+    if (!carrier) {
+      user.manager->Unbind();
+      user.refused = true;
+      co_return;
+    }
+    user.manager->Bind(carrier);
+    user.on = backend;
+    carrier->Login();
+    choose_.Notify();
+    user.changed.Notify();  // there may be another backend by now
+  }
+
+  // A user whom nobody waits for any more leaves again.
+  static Outcome<WQXError, std::shared_ptr<BackendUser>> IntoUser(
+      const OneShot<std::shared_ptr<BackendUser>>& answer) {
+    return {[answer](const std::shared_ptr<BackendUser>& user) {
+              if (!answer.Resume(user) && user) user->End({nullptr, nullptr, {}});
+            },
+            [answer](const WQXError& error) {
+              Log(zunaloop::kWarning, "[KQVEngineProxy] the backend refuses a user, code=", error.code,
+                  ",reason=", error.reason, error.developerMessage);
+              answer.Resume(nullptr);
+            },
+            kErrorKQVManagerNormalFail};
+  }
+
+  void ForgetTokens(const User& user) {
+    for (const auto& [type, kind] : options_.backends)
+      if (kind.forget_tokens)
+        kind.forget_tokens(settings_->Get(), {user.manager->GetUserId(), key_info_.app_id});
   }
 
   const EngineOptions options_;
+  Event work_, choose_, discover_, end_;
   const std::shared_ptr<KQVSettingServiceImpl> settings_ =
-      std::make_shared<KQVSettingServiceImpl>(Settings{.env_type = wqx::WQXEnvType::pre_release});
-  std::atomic<bool> running_ = true, started_ = false;
+      std::make_shared<KQVSettingServiceImpl>(Defaults(), [choose = choose_] { choose.Notify(); });
+  const std::shared_ptr<wqx::ModuleRegistry> modules_ = std::make_shared<wqx::ModuleRegistry>("[kqv]");
+  std::atomic<bool> running_ = false, started_ = false, foreground_ = true;
   std::atomic<KqvEngineType> type_ = KqvEngineType::kNone;
-  const std::shared_ptr<nolm::base::TaskLoop> callbacks_ =
-      std::make_shared<nolm::base::TaskLoop>("kqv.callback");
-  std::thread main_;
-  Event work_, discover_, end_;
-
-  std::mutex mutex_;  // guards these, and what other threads may see of `users_`
-  std::deque<Task> tasks_;
-  std::vector<Module> registered_, modules_;  // all, and those that were there at the start
-  std::shared_ptr<KQVEngineListener> listener_;
-
-  std::recursive_mutex backend_mutex_;  // guards the pointer, which only the main thread changes
-  std::shared_ptr<KQVEngine> backend_;
-
-  // The main thread's:
-  std::map<std::string, User> users_;  // changed inside `mutex_`
-  Task task_;                          // the one that runs
-  EndpointKeyInfo key_info_;
-  std::optional<EndpointList> endpoints_;  // once they are known, or known to be none
-  std::optional<EndpointList> newer_endpoints_;
-  std::shared_ptr<AuthListenerFilter> filter_;
+  std::thread thread_;
   asio::io_context io_{1};
+  Users users_{"[kqv]", [](const User& user) { return user.manager->has_place(); }};
+
+  std::mutex mutex_;  // guards these
+  std::deque<Task> tasks_;
+  std::shared_ptr<KQVEngineListener> listener_;
+  std::shared_ptr<Backend> clock_;  // the one in use, for other threads
+
+  // The engine's thread alone has these:
+  Task task_;  // the one that runs
+  EndpointKeyInfo key_info_;
+  std::optional<EndpointList> endpoints_;          // once they are known, or known to be none
+  std::shared_ptr<Running> backend_;               // the one in use
+  std::set<KqvEngineType> failed_;                 // to start, a moment ago
+  std::optional<Clock::time_point> trying_since_;  // while somebody tries to get in where nobody ever did
 };
 
 }  // namespace
 
 decltype(EngineOptions::backends) EngineOptions::DefaultBackends() {
-  return {{KqvEngineType::kRoom, [] { return std::make_shared<KQVEngineImpl>(); }}};
+  return {
+      {KqvEngineType::kRoom, {[] { return std::make_shared<RoomBackend>(); }, RoomBackend::ForgetTokens}}};
 }
 
 std::shared_ptr<KQVEngineProxy> KQVEngineProxy::Create(EngineOptions options) {

@@ -1,26 +1,33 @@
-// The engine that the application gets. It chooses a backend, replaces it when it fails, and hands everything
-// that the application has given it to each new one.
+// The engine that the application gets. It chooses a backend, leaves it when nobody gets in there, and keeps
+// everything that the application has given it.
 #pragma once
 #include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
 
+#include "messaging/engine/backend.h"
 #include "roomsdk/kqv/kqv_engine.h"
 
 namespace tessmar::kqv {
+
+struct BackendKind {
+  std::function<std::shared_ptr<wqx::Backend>()> make;
+  /// Deletes a user's tokens from the backend's cache, whether it runs or not. It may be empty.
+  std::function<void(const wqx::Settings& settings, const wqx::WQXUserId& user)> forget_tokens = {};
+};
 
 struct EngineOptions {
   using Time = std::chrono::milliseconds;
 
   /// The backends there are. What isn't in here is never chosen.
-  std::map<KqvEngineType, std::function<std::shared_ptr<KQVEngine>()>> backends = DefaultBackends();
+  std::map<KqvEngineType, BackendKind> backends = DefaultBackends();
 
   Time discovery_limit{4000};  // for each of three attempts: look-up 1 s, the rest 3 s
   Time login_limit{10000};     // from the first login on; then the room service gives way to the long link
   Time check_interval{1000};
-  Time create_limit{30000};  // for a backend to make a user's manager, which may upgrade a database
-  Time release_limit{5000};  // for it to log a user out, and to release the manager
+  Time create_limit{30000};  // for a backend to start, to end, and to make a user: it may upgrade a database
+  Time release_limit{5000};  // for it to sign a user out, and to let one go
 
   static decltype(backends) DefaultBackends();
 };

@@ -1,6 +1,9 @@
-// What the engine answers when it can't do what it is asked for.
+// What callers hear when the engine can't do what it is asked for.
 #pragma once
+#include <utility>
+
 #include "messaging/engine/wqx_types.h"
+#include "platform/queue.h"
 
 namespace tessmar::kqv {
 
@@ -20,5 +23,12 @@ inline constexpr EngineError kErrorKQVManagerDuplicationCreate{-100006,
 inline constexpr EngineError kErrorKQVManagerNotExist{-100007, "[KQVEngine] KQVManager NOT CREATE"};
 inline constexpr EngineError kErrorKQVManagerNormalFail{-100008, "[KQVEngine] KQVManager NORMAL FAIL"};
 inline constexpr EngineError kErrorKQVManagerDBInitFail{-200001, "[KQVEngine] DB INIT FAIL"};
+
+/// Tells a refusal on the main queue: no outcome comes inside the call that asked for it.
+inline void Refuse(wqx::FailureFunction on_failure, wqx::WQXError error) {
+  if (!on_failure) return;
+  platform::MainQueue().Post(
+      [on_failure = std::move(on_failure), error = std::move(error)] { on_failure(error); });
+}
 
 }  // namespace tessmar::kqv

@@ -1,13 +1,16 @@
 // A signed-in user, as the engine hands it out.
 #pragma once
+#include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "messaging/auth/wqx_auth_service.h"
 #include "messaging/auth/wqx_rpc_service.h"
 #include "messaging/engine/wqx_engine.h"
 #include "messaging/sync/wqx_sync_service.h"
-#include "roomsdk/kqv/kqv_request.h"
+#include "nolm/base/error_result.h"
+#include "nolm/idl/model.h"
 
 namespace tessmar::kqv {
 
@@ -24,9 +27,11 @@ class KQVManager {
 
 class KQVManagerEx : public KQVManager {
  public:
-  /// From any thread. The context hears exactly one outcome, perhaps before this returns.
-  virtual void AsyncRequest(const std::shared_ptr<KQVRequest>& request,
-                            const std::shared_ptr<KQVRequestContext>& context) = 0;
+  /// Sends a module's call over the backend that the user is on, as `wqx::BackendUser::Send` does. While the
+  /// user is on none, both functions are dropped.
+  virtual void Send(std::string_view path, nolm::idl::WriteFunction write,
+                    nolm::idl::AnswerFunction on_answer,
+                    std::function<void(const nolm::base::ErrorResult& error)> on_failure) = 0;
 };
 
 }  // namespace tessmar::kqv

@@ -1,250 +1,266 @@
 #include "roomsdk/kqv/kqv_manager_proxy.h"
 
-#include "nolm/base/outcome.h"
+#include <utility>
+
+#include "messaging/engine/listener_forms.h"
+#include "nolm/base/guarded.h"
 #include "roomsdk/kqv/kqv_errors.h"
-#include "roomsdk/kqv/kqv_manager_impl.h"
 
 namespace tessmar::kqv {
 
 using wqx::WQXAuthListener;
 using wqx::WQXConnectionStatus;
+using wqx::WQXError;
 
 // ---- The filter ----
-
-void AuthListenerFilter::OnLogin() {
-  std::lock_guard lock(mutex_);
-  if (!first_login_) first_login_ = Clock::now();
-}
 
 bool AuthListenerFilter::Admit(bool authed) {
   std::lock_guard lock(mutex_);
   if (disabled_) return false;
-  authed_ |= authed;
+  authed_seen_ |= authed;
   return true;
 }
 
-bool AuthListenerFilter::Undecided() {
+bool AuthListenerFilter::AuthedSeen() const {
   std::lock_guard lock(mutex_);
-  return !authed_;
+  return authed_seen_;
 }
 
-bool AuthListenerFilter::Overdue(Clock::duration limit) {
+bool AuthListenerFilter::DisableListenerIfNotAuthed() {
   std::lock_guard lock(mutex_);
-  return !authed_ && first_login_ && Clock::now() - *first_login_ >= limit;
+  return disabled_ = !authed_seen_;
 }
 
-bool AuthListenerFilter::DisableListenerIfNotAuthed(Clock::duration limit) {
-  std::lock_guard lock(mutex_);
-  if (!authed_ && first_login_ && Clock::now() - *first_login_ >= limit) disabled_ = true;
-  return disabled_;
-}
+// ---- What a backend sees of the user ----
 
-/// The one listener that a backend sees. It passes the events on to all of the application's.
-class KQVManagerProxy::WQXAuthListenerProxy final : public WQXAuthListener {
+class KQVManagerProxy::Side final : public wqx::UserSide {
  public:
-  WQXAuthListenerProxy(std::shared_ptr<AuthListenerFilter> filter, std::shared_ptr<AuthListeners> listeners)
-      : filter_(std::move(filter)), listeners_(std::move(listeners)) {}
+  Side(std::weak_ptr<KQVManagerProxy> manager, std::shared_ptr<AuthListenerFilter> filter)
+      : manager_(std::move(manager)), filter_(std::move(filter)) {}
+
+  void Close() { closed_ = true; }
+  WQXConnectionStatus status() const { return status_; }
 
   void OnConnectionStatusChanged(WQXConnectionStatus status) override {
-    Pass(filter_->Admit(status == WQXConnectionStatus::CsAuthed), &WQXAuthListener::OnConnectionStatusChanged,
-         status);
+    if (closed_ || !filter_->Admit(status == WQXConnectionStatus::CsAuthed)) return;
+    status_ = status;
+    Tell([status](WQXAuthListener& listener) { listener.OnConnectionStatusChanged(status); });
   }
   void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
-    Pass(filter_->Admit(), &WQXAuthListener::OnGetAuthCodeFailed, code, reason);
+    Pass([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(code, reason); });
   }
-  void OnLocalLogin() override { Pass(filter_->Admit(), &WQXAuthListener::OnLocalLogin); }
+  void OnLocalLogin() override {
+    Pass([](WQXAuthListener& listener) { listener.OnLocalLogin(); });
+  }
   void OnKickout(const std::string& reason) override {
-    Pass(filter_->Admit(), &WQXAuthListener::OnKickout, reason);
+    if (closed_ || !filter_->Admit()) return;
+    status_ = WQXConnectionStatus::CsUnconnected;
+    if (const auto manager = manager_.lock()) manager->OnKickedOut();
+    Tell([&reason](WQXAuthListener& listener) { listener.OnKickout(reason); });
   }
   void OnDeviceStatus(std::int32_t type, std::int32_t device, std::int32_t status,
                       std::int64_t time) override {
-    Pass(filter_->Admit(), &WQXAuthListener::OnDeviceStatus, type, device, status, time);
+    Pass([=](WQXAuthListener& listener) { listener.OnDeviceStatus(type, device, status, time); });
   }
   void OnMainServerCookieRefresh(const std::string& cookie) override {
-    Pass(filter_->Admit(), &WQXAuthListener::OnMainServerCookieRefresh, cookie);
+    Pass([&cookie](WQXAuthListener& listener) { listener.OnMainServerCookieRefresh(cookie); });
+  }
+
+  void GetTokens(wqx::WQXAuthTokenExpiredReason reason,
+                 nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply) override {
+    const auto manager = closed_ ? nullptr : manager_.lock();
+    const auto ask = manager ? manager->shared_.settings->GetAuthTokenCallback() : nullptr;
+    if (!ask) return void(reply.Fail(kErrorKQVManagerNormalFail));
+    nolm::base::Guarded("the application's token provider", [&] {
+      ask(manager->user_.uid, std::make_shared<TokenReply>(std::move(reply)), reason);
+    });
+  }
+  std::map<std::string, std::string> GetRegHeaders() override {
+    const auto manager = manager_.lock();
+    return manager ? manager->shared_.modules->GetRegHeaders(manager->user_)
+                   : std::map<std::string, std::string>();
+  }
+  std::shared_ptr<const wqx::SyncReceivers> GetReceivers() override {
+    const auto manager = closed_ ? nullptr : manager_.lock();
+    return manager ? manager->receivers_ : std::make_shared<const wqx::SyncReceivers>();
+  }
+  void OnDBError(const WQXError& error) override {
+    if (const auto manager = closed_ ? nullptr : manager_.lock())
+      manager->shared_.on_db_error(manager->user_.uid, error);
   }
 
  private:
-  template <class... Params, class... Args>
-  void Pass(bool admitted, void (WQXAuthListener::*event)(Params...), const Args&... args) {
-    if (admitted) listeners_->ForEach([&](auto*, const auto& listener) { (*listener.*event)(args...); });
+  class TokenReply final : public wqx::WQXAuthTokenGotCallback {
+   public:
+    explicit TokenReply(nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply) : reply_(std::move(reply)) {}
+    void OnSuccess(const wqx::WQXAuthToken& token) override { reply_.Succeed(token); }
+    void OnFailure(std::int32_t code, const std::string& reason) override {
+      reply_.Fail({.code = code, .reason = reason});
+    }
+
+   private:
+    const nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply_;
+  };
+
+  template <class Event>
+  void Pass(Event event) {
+    if (!closed_ && filter_->Admit()) Tell(event);
+  }
+  template <class Event>
+  void Tell(Event event) {
+    const auto manager = manager_.lock();
+    if (!manager) return;
+    manager->listeners_.ForEach([&event](auto*, const auto& listener) {
+      nolm::base::Guarded("an auth listener", [&] { event(*listener); });
+    });
   }
 
+  const std::weak_ptr<KQVManagerProxy> manager_;
   const std::shared_ptr<AuthListenerFilter> filter_;
-  const std::shared_ptr<AuthListeners> listeners_;
+  std::atomic<bool> closed_ = false;
+  std::atomic<WQXConnectionStatus> status_ = WQXConnectionStatus::CsUnconnected;
 };
 
-// ---- Binding ----
+// ---- For the engine ----
 
-std::shared_ptr<const KQVManagerProxy::Binding> KQVManagerProxy::Bound() {
+KQVManagerProxy::Wishes KQVManagerProxy::TakeWishes() {
   std::lock_guard lock(mutex_);
-  return binding_;
+  const bool login = wishes_.login;
+  return std::exchange(wishes_, {.login = login, .logouts = {}});
 }
 
-// Answers the one before.
-std::shared_ptr<const KQVManagerProxy::Binding> KQVManagerProxy::SetBinding(
-    std::shared_ptr<const Binding> binding) {
+std::shared_ptr<wqx::UserSide> KQVManagerProxy::Open(std::shared_ptr<AuthListenerFilter> filter) {
+  const auto side = std::make_shared<Side>(weak_from_this(), std::move(filter));
   std::lock_guard lock(mutex_);
-  return std::exchange(binding_, std::move(binding));
+  return side_ = side;
 }
 
-template <class Call>
-void KQVManagerProxy::ForEachSyncRecord(Call call) {
-  const auto walk = [&call](const auto& record) {
-    for (const auto& [key, listener] : record.entries) call(record, key, listener);
-  };
-  walk(topic_listeners_);
-  walk(biz_listeners_);
-  walk(data_handlers_);
+void KQVManagerProxy::Bind(std::shared_ptr<wqx::BackendUser> carrier) {
+  std::lock_guard lock(mutex_);
+  carrier_ = std::move(carrier);
 }
 
-void KQVManagerProxy::Bind(const std::shared_ptr<KQVManager>& manager, bool carries_requests,
-                           std::shared_ptr<AuthListenerFilter> filter) {
-  const auto next = std::make_shared<Binding>();
-  if (carries_requests) next->requests = std::dynamic_pointer_cast<KQVManagerEx>(manager);
-  next->auth = manager->GetAuthService();
-  next->sync = manager->GetSyncService();
-  next->filter = std::move(filter);
-
-  std::lock_guard lock(telling_);
-  next->auth->AddListener(std::make_shared<WQXAuthListenerProxy>(next->filter, listeners_));
-  ForEachSyncRecord([&next](const auto& record, const auto& key, const auto& listener) {
-    (*next->sync.*record.add)(key, listener);
-  });
-  SetBinding(next);
-  if (!login_requested_) return;
-  next->filter->OnLogin();
-  next->auth->Login();
-}
-
-std::shared_ptr<wqx::WQXAuthService> KQVManagerProxy::Unbind() {
-  std::lock_guard lock(telling_);
-  const auto old = SetBinding(nullptr);
-  if (!old) return nullptr;
-  old->auth->RemoveAllListeners();
-  ForEachSyncRecord([&old](const auto& record, const auto& key, const auto& listener) {
-    (*old->sync.*record.remove)(key, listener);
-  });
-  // On the room service the release of a manager ends its link, and a logout would forget the user's tokens.
-  return login_requested_ && !old->requests ? old->auth : nullptr;
+std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind() {
+  std::lock_guard lock(mutex_);
+  if (side_) side_->Close();
+  side_ = nullptr;
+  return std::exchange(carrier_, nullptr);
 }
 
 void KQVManagerProxy::Forget() {
-  listeners_->Clear();
-  std::unique_lock lock(telling_);
-  const auto topic_listeners = std::exchange(topic_listeners_.entries, {});
-  const auto biz_listeners = std::exchange(biz_listeners_.entries, {});
-  const auto data_handlers = std::exchange(data_handlers_.entries, {});
-  lock.unlock();
+  listeners_.Clear();
+  receivers_->Clear();
+  std::unique_lock lock(mutex_);
+  forgotten_ = true;
+  const Wishes unheard = std::exchange(wishes_, {});
+  lock.unlock();  // sign-outs that came too late fail here
 }
 
-void KQVManagerProxy::AsyncRequest(const std::shared_ptr<KQVRequest>& request,
-                                   const std::shared_ptr<KQVRequestContext>& context) {
-  const auto bound = Bound();
-  if (bound && bound->requests)
-    bound->requests->AsyncRequest(request, context);
-  else if (context)
-    context->OnShutdownFailure();
-}
-
-// ---- Login ----
-
-bool KQVManagerProxy::IsNetworkAvailable() {
-  const auto bound = Bound();
-  return bound && bound->auth->IsNetworkAvailable();
-}
-std::int32_t KQVManagerProxy::GetNetType() {
-  const auto bound = Bound();
-  return bound ? bound->auth->GetNetType() : 0;
-}
-// A backend ends a login behind the caller's back: whoever asks after a logout must not hear of the old one.
-WQXConnectionStatus KQVManagerProxy::GetConnectionStatus() {
-  const auto bound = Bound();
-  return bound && login_requested_ ? bound->auth->GetConnectionStatus() : WQXConnectionStatus::CsUnconnected;
-}
-bool KQVManagerProxy::IsLocalLogin() {
-  const auto bound = Bound();
-  return bound && login_requested_ && bound->auth->IsLocalLogin();
-}
+// ---- Signing in and out ----
 
 void KQVManagerProxy::Login() {
-  std::lock_guard lock(telling_);
-  login_requested_ = true;
-  const auto bound = Bound();
-  if (!bound) return;
-  bound->filter->OnLogin();
-  bound->auth->Login();
+  {
+    std::lock_guard lock(mutex_);
+    if (forgotten_ || std::exchange(wishes_.login, true)) return;
+    has_place_ = true;
+  }
+  wanted_();
 }
 
 void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) {
-  const nolm::base::Outcome<wqx::WQXError> outcome(std::move(on_success), std::move(on_failure),
-                                                   kErrorKQVEngineShuttingDown);
-  std::unique_lock lock(telling_);
-  const bool was_requested = login_requested_.exchange(false);
-  const auto bound = Bound();
-  if (was_requested && !(bound && bound->requests)) DeleteCachedTokens(uid_);
-  if (was_requested && bound)  // a backend answers on a thread of its own
-    return bound->auth->Logout([outcome] { outcome.Succeed(); },
-                               [outcome](const wqx::WQXError& error) { outcome.Fail(error); });
+  std::unique_lock lock(mutex_);
+  const bool forgotten = forgotten_, was_wanted = std::exchange(wishes_.login, false);
+  if (was_wanted) {
+    has_place_ = false;
+    wishes_.logouts.emplace_back(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
+  }
   lock.unlock();
-  if (was_requested)
-    callbacks_->Post([outcome] { outcome.Succeed(); });
-  else
-    outcome.Fail(kErrorKQVEngineNotLogin);
+  if (was_wanted) return wanted_();
+  Refuse(std::move(on_failure), forgotten ? kErrorKQVEngineShuttingDown : kErrorKQVEngineNotLogin);
+}
+void KQVManagerProxy::Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) {
+  Logout(wqx::TellSuccess(listener), wqx::TellFailure(listener));
 }
 
+void KQVManagerProxy::OnKickedOut() {
+  {
+    std::lock_guard lock(mutex_);
+    wishes_.forget_tokens = true;
+  }
+  wanted_();
+}
+
+// ---- What is asked for ----
+
+std::shared_ptr<wqx::BackendUser> KQVManagerProxy::SignedIn() {
+  std::lock_guard lock(mutex_);
+  return wishes_.login ? carrier_ : nullptr;
+}
+
+void KQVManagerProxy::Send(std::string_view path, nolm::idl::WriteFunction write,
+                           nolm::idl::AnswerFunction on_answer,
+                           std::function<void(const nolm::base::ErrorResult&)> on_failure) {
+  if (const auto carrier = SignedIn())
+    carrier->Send(path, write, std::move(on_answer), std::move(on_failure));
+}
+
+// A backend ends a sign-in behind the caller's back: whoever asks after a sign-out must not hear of the old
+// one.
+WQXConnectionStatus KQVManagerProxy::GetConnectionStatus() {
+  std::lock_guard lock(mutex_);
+  return wishes_.login && side_ ? side_->status() : WQXConnectionStatus::CsUnconnected;
+}
+bool KQVManagerProxy::IsNetworkAvailable() {
+  return GetConnectionStatus() != WQXConnectionStatus::CsUnconnected;
+}
+std::int32_t KQVManagerProxy::GetNetType() { return SignedIn() ? 1 : 0; }
+bool KQVManagerProxy::IsLocalLogin() {
+  const auto carrier = SignedIn();
+  return carrier && carrier->IsLocalLogin();
+}
+
+bool KQVManagerProxy::AddListener(const std::shared_ptr<WQXAuthListener>& listener) {
+  if (listener) listeners_.Add(listener.get(), listener);
+  return listener != nullptr;
+}
+bool KQVManagerProxy::RemoveListener(const std::shared_ptr<WQXAuthListener>& listener) {
+  return listeners_.Remove(listener.get());
+}
+
+// ---- What no backend does ----
+
+void KQVManagerProxy::Kickout(std::int32_t, const std::string&, wqx::SuccessFunction,
+                              wqx::FailureFunction on_failure) {
+  Refuse(std::move(on_failure), kErrorKQVManagerNormalFail);
+}
 void KQVManagerProxy::Kickout(std::int32_t device, const std::string& message,
-                              wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) {
-  if (const auto bound = Bound())
-    bound->auth->Kickout(device, message, std::move(on_success), std::move(on_failure));
-  else if (on_failure)
-    on_failure(kErrorKQVManagerNormalFail);
+                              const std::shared_ptr<wqx::WQXKickoutListener>& listener) {
+  Kickout(device, message, wqx::TellSuccess(listener), wqx::TellFailure(listener));
 }
 
-// ---- What is registered with the sync service ----
-
-template <class Key, class Listener>
-bool KQVManagerProxy::Add(SyncRecord<Key, Listener>& record, std::type_identity_t<Key> key,
-                          const std::shared_ptr<Listener>& listener) {
-  if (!listener) return false;
-  std::lock_guard lock(telling_);
-  record.entries.emplace(key, listener);
-  if (const auto bound = Bound()) (*bound->sync.*record.add)(key, listener);
-  return true;
+std::shared_ptr<wqx::WQXRpcService> KQVManagerProxy::GetRpcService() {
+  struct Service final : wqx::WQXRpcService {
+    void Request(const std::string&, const std::string&, const wqx::WQXRpcRequestHeader&,
+                 const std::shared_ptr<wqx::WQXRpcRequestListener>& listener) override {
+      Refuse(wqx::TellFailure(listener), kErrorKQVManagerNormalFail);
+    }
+    void Request(const std::string&, const std::string&, const wqx::WQXRpcRequestHeader&,
+                 std::function<void(const std::map<std::string, std::string>&, const std::string&)>,
+                 wqx::FailureFunction on_failure) override {
+      Refuse(std::move(on_failure), kErrorKQVManagerNormalFail);
+    }
+    void Subscribe(const std::string&, const std::shared_ptr<wqx::WQXPushListener>&) override {}
+  };
+  return std::make_shared<Service>();
 }
 
-template <class Key, class Listener>
-bool KQVManagerProxy::Remove(SyncRecord<Key, Listener>& record, std::type_identity_t<Key> key,
-                             const std::shared_ptr<Listener>& listener) {
-  std::lock_guard lock(telling_);
-  if (record.entries.erase({key, listener}) == 0) return false;
-  if (const auto bound = Bound()) (*bound->sync.*record.remove)(key, listener);
-  return true;
-}
-
-bool KQVManagerProxy::AddSyncTopicEventListener(
-    const std::string& topic, const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>& listener) {
-  return Add(topic_listeners_, topic, listener);
-}
-bool KQVManagerProxy::RemoveSyncTopicEventListener(
-    const std::string& topic, const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>& listener) {
-  return Remove(topic_listeners_, topic, listener);
-}
-bool KQVManagerProxy::AddSyncBizEventListener(
-    std::int32_t biz_type, const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>& listener) {
-  return Add(biz_listeners_, biz_type, listener);
-}
-bool KQVManagerProxy::RemoveSyncBizEventListener(
-    std::int32_t biz_type, const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>& listener) {
-  return Remove(biz_listeners_, biz_type, listener);
-}
-bool KQVManagerProxy::AddSyncDataHandler(std::int32_t biz_type,
-                                         const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>& handler) {
-  return Add(data_handlers_, biz_type, handler);
-}
-bool KQVManagerProxy::RemoveSyncDataHandler(
-    std::int32_t biz_type, const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>& handler) {
-  return Remove(data_handlers_, biz_type, handler);
+std::shared_ptr<wqx::WQXUtService> KQVManagerProxy::GetUtService() {
+  struct Service final : wqx::WQXUtService {
+    bool AddListener(const std::shared_ptr<wqx::WQXUtListener>&) override { return false; }
+    bool RemoveListener(const std::shared_ptr<wqx::WQXUtListener>&) override { return false; }
+    void RemoveAllListeners() override {}
+  };
+  return std::make_shared<Service>();
 }
 
 }  // namespace tessmar::kqv

@@ -1,138 +1,119 @@
 // The user's manager that the application and the modules hold. It stays the same while backends come and go.
 #pragma once
 #include <atomic>
-#include <chrono>
+#include <functional>
 #include <memory>
 #include <mutex>
-#include <optional>
-#include <set>
 #include <string>
-#include <type_traits>
-#include <utility>
+#include <vector>
 
+#include "messaging/engine/backend.h"
+#include "messaging/engine/module_registry.h"
+#include "messaging/sync/sync_receivers.h"
+#include "nolm/base/registry.h"
 #include "roomsdk/kqv/kqv_manager.h"
-#include "roomsdk/kqv/kqv_services.h"
-#include "roomsdk/kqv/kqv_thread_service.h"
+#include "roomsdk/kqv/kqv_setting_service_impl.h"
 
 namespace tessmar::kqv {
 
-/// Stands between a backend's auth events and the application, for all users of that backend. Closed, nothing
-/// passes any more.
+/// Stands between a backend's auth events and the application, for all users of that backend. Disabled,
+/// nothing passes any more.
 class AuthListenerFilter {
  public:
-  using Clock = std::chrono::steady_clock;
-
-  void OnLogin();
   /// Whether an event may pass.
   bool Admit(bool authed = false);
-  /// Whether the first authentication is still to come.
-  bool Undecided();
-  /// Whether the first login is that long ago and no user has been authenticated yet.
-  bool Overdue(Clock::duration limit);
-  /// Closes it and answers true when it is overdue.
-  bool DisableListenerIfNotAuthed(Clock::duration limit);
+  /// Whether anybody has ever been authenticated.
+  bool AuthedSeen() const;
+  /// Disables it and returns true, unless somebody has been authenticated.
+  bool DisableListenerIfNotAuthed();
 
  private:
-  std::mutex mutex_;
-  std::optional<Clock::time_point> first_login_;
-  bool authed_ = false, disabled_ = false;
+  mutable std::mutex mutex_;
+  bool authed_seen_ = false, disabled_ = false;
 };
 
-/// From any thread. What it is given, it keeps: `Bind` hands all of it to the new backend. Getters, requests
-/// and auth listeners never wait for a backend.
+/// What all users of an engine share. The functions may be called from any thread.
+struct SharedByUsers {
+  std::shared_ptr<KQVSettingServiceImpl> settings;
+  std::shared_ptr<wqx::ModuleRegistry> modules;
+  std::function<void(const std::string& uid, const wqx::WQXError& error)> on_db_error;
+};
+
+/// From any thread. It never calls a backend to sign in or out: it notes what the application wants, and the
+/// engine sees to it.
 class KQVManagerProxy final : public KQVManagerEx,
-                              public KQVAuthServiceBase,
-                              public wqx::WQXSyncService,
+                              public wqx::WQXAuthService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  KQVManagerProxy(std::string uid, std::shared_ptr<nolm::base::TaskLoop> callbacks)
-      : uid_(std::move(uid)), callbacks_(std::move(callbacks)) {}
+  /// `wanted` is called whenever the application wants something new.
+  KQVManagerProxy(wqx::WQXUserId user, SharedByUsers shared, std::function<void()> wanted)
+      : user_(std::move(user)), shared_(std::move(shared)), wanted_(std::move(wanted)) {}
 
-  // For the engine, on one thread:
-  void Bind(const std::shared_ptr<KQVManager>& manager, bool carries_requests,
-            std::shared_ptr<AuthListenerFilter> filter);
-  /// Takes everything back. Answers the old backend's auth service when the user has to be logged out there.
-  std::shared_ptr<wqx::WQXAuthService> Unbind();
-  /// Drops what it has kept: a listener that holds its manager would keep both alive.
+  // ---- For the engine, on its thread ----
+
+  struct Wishes {
+    bool login = false;              // to be signed in
+    std::vector<wqx::Done> logouts;  // each waits for the end of the sign-in before it
+    bool forget_tokens = false;      // the user was kicked out
+  };
+  /// What the application wants now. A sign-out is told once.
+  Wishes TakeWishes();
+  /// Whether the user takes one of the places on a backend: from a creation to the next sign-out.
+  bool has_place() const { return has_place_; }
+  void TakePlace() { has_place_ = true; }
+
+  /// This user's side for a new backend.
+  std::shared_ptr<wqx::UserSide> Open(std::shared_ptr<AuthListenerFilter> filter);
+  void Bind(std::shared_ptr<wqx::BackendUser> carrier);
+  /// Closes the side, and gives what was bound.
+  std::shared_ptr<wqx::BackendUser> Unbind();
+  /// The last thing: drops all that it was given, since a listener may hold its manager.
   void Forget();
 
-  std::string GetUserId() override { return uid_; }
+  // ---- For the application and the modules ----
+
+  std::string GetUserId() override { return user_.uid; }
   std::shared_ptr<wqx::WQXAuthService> GetAuthService() override { return shared_from_this(); }
-  std::shared_ptr<wqx::WQXSyncService> GetSyncService() override { return shared_from_this(); }
-  std::shared_ptr<wqx::WQXRpcService> GetRpcService() override {
-    return std::make_shared<KQVRpcServiceImpl>();
-  }
-  std::shared_ptr<wqx::WQXUtService> GetUtService() override { return std::make_shared<KQVUtServiceImpl>(); }
-  void AsyncRequest(const std::shared_ptr<KQVRequest>& request,
-                    const std::shared_ptr<KQVRequestContext>& context) override;
+  std::shared_ptr<wqx::WQXSyncService> GetSyncService() override { return receivers_; }
+  std::shared_ptr<wqx::WQXRpcService> GetRpcService() override;
+  std::shared_ptr<wqx::WQXUtService> GetUtService() override;
+  void Send(std::string_view path, nolm::idl::WriteFunction write, nolm::idl::AnswerFunction on_answer,
+            std::function<void(const nolm::base::ErrorResult& error)> on_failure) override;
 
   bool IsNetworkAvailable() override;
   std::int32_t GetNetType() override;
   wqx::WQXConnectionStatus GetConnectionStatus() override;
   bool IsLocalLogin() override;
   void Login() override;
+  void Logout(const std::shared_ptr<wqx::WQXLogoutListener>& listener) override;
   void Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) override;
+  void Kickout(std::int32_t device, const std::string& message,
+               const std::shared_ptr<wqx::WQXKickoutListener>& listener) override;
   void Kickout(std::int32_t device, const std::string& message, wqx::SuccessFunction on_success,
                wqx::FailureFunction on_failure) override;
-
-  bool AddSyncTopicEventListener(
-      const std::string& topic, const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>& listener) override;
-  bool RemoveSyncTopicEventListener(
-      const std::string& topic, const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>& listener) override;
-  bool AddSyncBizEventListener(std::int32_t biz_type,
-                               const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>& listener) override;
-  bool RemoveSyncBizEventListener(std::int32_t biz_type,
-                                  const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>& listener) override;
-  bool AddSyncDataHandler(std::int32_t biz_type,
-                          const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>& handler) override;
-  bool RemoveSyncDataHandler(std::int32_t biz_type,
-                             const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>& handler) override;
+  bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
+  bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override;
+  void RemoveAllListeners() override { listeners_.Clear(); }
 
  private:
-  class WQXAuthListenerProxy;
-  struct Binding {
-    std::shared_ptr<KQVManagerEx> requests;  // none on a backend that carries no such requests
-    std::shared_ptr<wqx::WQXAuthService> auth;
-    std::shared_ptr<wqx::WQXSyncService> sync;
-    std::shared_ptr<AuthListenerFilter> filter;
-  };
+  class Side;
 
-  /// What is registered with a sync service by one pair of its operations.
-  template <class Key, class Listener>
-  struct SyncRecord {
-    using Operation = bool (wqx::WQXSyncService::*)(Key, const std::shared_ptr<Listener>&);
-    Operation add, remove;
-    std::set<std::pair<std::decay_t<Key>, std::shared_ptr<Listener>>> entries{};
-  };
-  template <class Key, class Listener>
-  bool Add(SyncRecord<Key, Listener>& record, std::type_identity_t<Key> key,
-           const std::shared_ptr<Listener>& listener);
-  template <class Key, class Listener>
-  bool Remove(SyncRecord<Key, Listener>& record, std::type_identity_t<Key> key,
-              const std::shared_ptr<Listener>& listener);
-  template <class Call>
-  void ForEachSyncRecord(Call call);
+  /// None while the user is on no backend, or isn't wanted there any more.
+  std::shared_ptr<wqx::BackendUser> SignedIn();
+  void OnKickedOut();
 
-  std::shared_ptr<const Binding> Bound();
-  std::shared_ptr<const Binding> SetBinding(std::shared_ptr<const Binding> binding);
+  const wqx::WQXUserId user_;
+  const SharedByUsers shared_;
+  const std::function<void()> wanted_;
+  const std::shared_ptr<wqx::SyncReceivers> receivers_ = std::make_shared<wqx::SyncReceivers>();
+  nolm::base::Registry<wqx::WQXAuthListener*, std::shared_ptr<wqx::WQXAuthListener>> listeners_;
+  std::atomic<bool> has_place_ = true;
 
-  const std::string uid_;
-  const std::shared_ptr<nolm::base::TaskLoop> callbacks_;  // the engine's; it may have ended
-
-  // Held while a backend is told something, so that it hears all of it in order and a listener is removed
-  // from all places or from none. Backends may ask listeners for their names, and that code may call back
-  // here.
-  std::recursive_mutex telling_;
-  std::atomic<bool> login_requested_ = false;  // changed inside
-  SyncRecord<const std::string&, wqx::WQXSyncPlusTopicEventListener> topic_listeners_{
-      &WQXSyncService::AddSyncTopicEventListener, &WQXSyncService::RemoveSyncTopicEventListener};
-  SyncRecord<std::int32_t, wqx::WQXSyncPlusBizEventListener> biz_listeners_{
-      &WQXSyncService::AddSyncBizEventListener, &WQXSyncService::RemoveSyncBizEventListener};
-  SyncRecord<std::int32_t, wqx::WQXSyncPlusPackageDataHandler> data_handlers_{
-      &WQXSyncService::AddSyncDataHandler, &WQXSyncService::RemoveSyncDataHandler};
-
-  std::mutex mutex_;  // guards the pointer; nothing is called inside it
-  std::shared_ptr<const Binding> binding_;
+  std::mutex mutex_;  // guards the rest; nothing is called inside it
+  Wishes wishes_;
+  bool forgotten_ = false;
+  std::shared_ptr<Side> side_;
+  std::shared_ptr<wqx::BackendUser> carrier_;
 };
 
 }  // namespace tessmar::kqv

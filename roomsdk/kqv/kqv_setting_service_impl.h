@@ -1,72 +1,73 @@
-// Where the settings are kept: once for the application, and once in every backend that takes them over.
+// The settings as the application fills them: one record, which every backend gets as a whole.
 #pragma once
-#include <memory>
+#include <functional>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
+#include "messaging/engine/settings.h"
 #include "roomsdk/kqv/kqv_setting_service.h"
 
 namespace tessmar::kqv {
 
-struct Settings {
-  std::vector<wqx::WQXMediaHost> media_hosts;
-  std::string app_id, app_key, data_path, app_name, app_version, app_locale;
-  std::string os_name, os_version, device_name, device_type, device_locale, device_id;
-  std::string time_zone, longlink_server_address, file_upload_server_address;
-  KQVSettingService::AuthTokenFunction auth_token;
-  std::vector<wqx::WQXSyncProtocolInfo> sync_protocols;
-  std::string custom_user_agent;
-  bool enable_ipv6 = false;
-  bool disable_ssl_verify = false;
-  wqx::WQXEnvType env_type = wqx::WQXEnvType::daily;
-};
-
-/// What the link tells the room service about this app and device.
-std::string GenUA(const Settings& settings);
-
-/// From any thread.
+/// From any thread. `changed` is called after every change, outside the lock.
 class KQVSettingServiceImpl final : public KQVSettingService {
  public:
-  explicit KQVSettingServiceImpl(Settings initial) : values_(std::move(initial)) {}
+  KQVSettingServiceImpl(wqx::Settings initial, std::function<void()> changed)
+      : changed_(std::move(changed)), values_(std::move(initial)) {}
 
-  Settings Get() const;
+  wqx::Settings Get() const {
+    std::lock_guard lock(mutex_);
+    return values_;
+  }
+  AuthTokenFunction GetAuthTokenCallback() const {
+    std::lock_guard lock(mutex_);
+    return auth_token_;
+  }
 
-  /// Hands all values to a backend's settings, and from then on each new one. The backend before, if any,
-  /// can't reach the application's token provider any more.
-  void SetKQVSettingService(std::shared_ptr<KQVSettingService> backend);
-
-  void SetMediaHost(const std::vector<wqx::WQXMediaHost>& hosts) override;
-  void SetAppID(const std::string& app_id) override;
+  void SetMediaHost(const std::vector<wqx::WQXMediaHost>& hosts) override { Set(&S::media_hosts, hosts); }
+  void SetAppID(const std::string& app_id) override { Set(&S::app_id, app_id); }
   void SetAppKey(const std::string& app_key) override;
-  void SetDataPath(const std::string& path) override;
-  void SetAppName(const std::string& name) override;
-  void SetAppVersion(const std::string& version) override;
-  void SetAppLocale(const std::string& locale) override;
-  void SetOSName(const std::string& name) override;
-  void SetOSVersion(const std::string& version) override;
-  void SetDeviceName(const std::string& name) override;
-  void SetDeviceType(const std::string& type) override;
-  void SetDeviceLocale(const std::string& locale) override;
+  void SetDataPath(const std::string& path) override { Set(&S::data_path, path); }
+  void SetAppName(const std::string& name) override { Set(&S::app_name, name); }
+  void SetAppVersion(const std::string& version) override { Set(&S::app_version, version); }
+  void SetAppLocale(const std::string& locale) override { Set(&S::app_locale, locale); }
+  void SetOSName(const std::string& name) override { Set(&S::os_name, name); }
+  void SetOSVersion(const std::string& version) override { Set(&S::os_version, version); }
+  void SetDeviceName(const std::string& name) override { Set(&S::device_name, name); }
+  void SetDeviceType(const std::string& type) override { Set(&S::device_type, type); }
+  void SetDeviceLocale(const std::string& locale) override { Set(&S::device_locale, locale); }
   void SetDeviceId(const std::string& device_id) override;
-  void SetTimeZone(const std::string& zone) override;
-  void SetLonglinkServerAddress(const std::string& address) override;
-  void SetFileUploadServerAddress(const std::string& address) override;
+  void SetTimeZone(const std::string& zone) override { Set(&S::time_zone, zone); }
+  /// Backends get the addresses that endpoint discovery gives them in place of this one.
+  void SetLonglinkServerAddress(const std::string& address) override { Set(&S::servers, {address}); }
+  void SetFileUploadServerAddress(const std::string& address) override {
+    Set(&S::file_upload_server_address, address);
+  }
   void SetAuthTokenCallback(const std::shared_ptr<KQVAuthTokenCallback>& callback) override;
   void SetAuthTokenCallback(AuthTokenFunction callback) override;
   void AddSyncProtocolSetting(const std::vector<wqx::WQXSyncProtocolInfo>& protocols) override;
-  void SetCustomUserAgent(const std::string& user_agent) override;
-  void SetEnableIpv6(bool enable) override;
-  void SetDisableSslVerify(bool disable) override;
-  void SetEnvType(wqx::WQXEnvType type) override;
+  void SetCustomUserAgent(const std::string& user_agent) override { Set(&S::custom_user_agent, user_agent); }
+  void SetEnableIpv6(bool enable) override { Set(&S::enable_ipv6, enable); }
+  void SetDisableSslVerify(bool disable) override { Set(&S::disable_ssl_verify, disable); }
+  void SetEnvType(wqx::WQXEnvType type) override { Set(&S::env_type, type); }
 
  private:
-  template <class Value, class Arg>
-  void Set(Value Settings::*field, Value value, void (KQVSettingService::*set)(Arg));
+  using S = wqx::Settings;
 
+  template <class Value>
+  void Set(Value S::*field, std::type_identity_t<Value> value) {
+    std::unique_lock lock(mutex_);
+    values_.*field = std::move(value);
+    lock.unlock();
+    changed_();
+  }
+
+  const std::function<void()> changed_;
   mutable std::mutex mutex_;
-  Settings values_;
-  std::shared_ptr<KQVSettingService> backend_;
+  wqx::Settings values_;
+  AuthTokenFunction auth_token_;
 };
 
 }  // namespace tessmar::kqv

@@ -1,5 +1,5 @@
-// The road of a module's call: the request goes out over the transport that the engine has at that moment,
-// and its outcome comes back as a record or an error.
+// The road of a module's call: the request goes out over the backend that its user is on at that moment, and
+// its outcome comes back as a record or an error.
 #pragma once
 #include <functional>
 #include <memory>
@@ -27,7 +27,8 @@ class Callback {
   virtual void OnFailure(const WQXError& error) = 0;
 };
 
-/// A module's calls for one user. Calls in flight hold it weakly: what comes after its end is dropped.
+/// A module's calls for one user. Calls in flight hold it weakly: an answer that comes after its end is given
+/// up, and the call fails.
 class RpcInterface : public std::enable_shared_from_this<RpcInterface> {
  public:
   explicit RpcInterface(WQXUserId user) : user_(std::move(user)) {}
@@ -42,8 +43,9 @@ class RpcInterface : public std::enable_shared_from_this<RpcInterface> {
   const WQXUserId user_;
 };
 
-/// One call of an interface, from any thread. It has exactly one outcome, whatever becomes of its transport:
-/// on any thread, perhaps before the call returns. Either of the two functions may be empty; without a
+/// One call of an interface, from any thread. It has exactly one outcome, whatever becomes of its user, its
+/// module and its backend, and never before the call returns. Answers come on the backend's thread for them;
+/// a call that nobody carries fails on the main queue. Either of the two functions may be empty; without a
 /// callback object nothing is sent.
 template <class Req, class Rsp>
 class Call {

@@ -94,7 +94,8 @@ struct OperateCameraRsp {};
 struct ShareScreenRsp {};
 struct RtcMuteUserRsp {};
 
-// What the room's pushes of this plugin hold
+// What the room's pushes of this plugin hold. These records declare their shapes for whoever reads the pushes'
+// JSON text: no code here does.
 struct UserStatusChangeMessage {
   int type = 0;
   std::int64_t version = 0;

@@ -7,10 +7,13 @@
 #include <utility>
 #include <vector>
 
+#include "nolm/base/guarded.h"
+
 namespace tanvel_client {
 
 /// Takes calls in bursts: each costs one lock and one wake-up, however many it holds. With replies that come
-/// by the hundred thousand a second, that is most of their cost. A `Call` is made with `call()`.
+/// by the hundred thousand a second, that is most of their cost. A `Call` is made with `call()`; what it
+/// throws is logged.
 template <class Call>
 class CallbackQueue {
  public:
@@ -57,7 +60,7 @@ class CallbackQueue {
   }
   void Next() {
     Call call = std::move(taken_[next_++]);  // a nested Drain may clear `taken_`
-    call();
+    nolm::base::Guarded("a callback of the link", call);
   }
 
   std::mutex mutex_;

@@ -15,6 +15,7 @@
 #include <optional>
 #include <set>
 #include <thread>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 #include <variant>
@@ -102,7 +103,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
  public:
   explicit Run(std::shared_ptr<Owner> owner) : owner_(std::move(owner)) {}
 
-  void Launch() {
+  bool Launch() {
     asio::co_spawn(network_, Logged(Live()), asio::bind_cancellation_slot(stop_.slot(), asio::detached));
     std::lock_guard lock(mutex_);
     const bool calls = StartThread(&callback_thread_, "kqv.link.call", [self = shared_from_this()] {
@@ -115,11 +116,12 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
                         self->End();
                         self->network_done_.count_down();
                       });
-    if (runs) return;
+    if (runs) return true;
     Log(zunaloop::kError, "[kqv] link has no threads");
     closed_ = true;  // requests are refused
     network_done_.count_down();
     calls ? callbacks_.Finish() : callbacks_done_.count_down();
+    return false;
   }
 
   void Stop() {
@@ -175,6 +177,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       logged_in_ = true;
       ++logins_;
       login_ = std::move(login);
+      got_in_ = false;
       login_changed_.Notify();
     });
   }
@@ -296,6 +299,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     Report(TanvelLinkState::kTokenReady);
 
     Report(TanvelLinkState::kConnecting);
+    if (login_.next_server && !got_in_) std::tie(login_.host, login_.port) = login_.next_server();
+    got_in_ = false;
     const bool tls = login_.connection_type != ConnTypeEnum::kTcp;
     const auto shared_conn = std::make_shared<Connection>(network_.get_executor(), tls, login_.ca_list);
     Connection& conn = *shared_conn;
@@ -530,6 +535,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Registered() {
     if (ready_.exchange(true)) return true;
+    got_in_ = true;
     complaints_.clear();
     Report(TanvelLinkState::kRegistered);
     for (const auto& [until, id] : deadlines_) {  // in the order in which they were accepted
@@ -665,6 +671,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
   Clock::time_point last_paced_ = Clock::now() - std::chrono::hours(1);
+  bool got_in_ = false;  // over the connection before
   Connection* conn_ = nullptr;
   bool refused_ = false;
   std::set<std::string> complaints_;  // since the last registration
@@ -690,7 +697,7 @@ std::shared_ptr<TanvelLink::Run> TanvelLink::Running() const {
   return run_;
 }
 
-void TanvelLink::Start() {
+bool TanvelLink::Start() {
   std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
   for (;;) {
     const auto before = Running();
@@ -698,8 +705,7 @@ void TanvelLink::Start() {
     std::lock_guard lock(mutex_);
     if (run_ != before) continue;  // another thread was faster
     run_ = std::make_shared<Run>(owner_);
-    run_->Launch();
-    return;
+    return run_->Launch();
   }
 }
 

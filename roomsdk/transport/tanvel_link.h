@@ -8,6 +8,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tanvel_client {
@@ -43,12 +44,15 @@ struct TanvelLinkParam {
 
 enum class ConnTypeEnum : int { kTcp = 0, kTcpTls = 1 };
 
-/// Where a login goes and as whom. Every connection of that login uses the same.
+/// Where a login goes and as whom.
 struct TanvelLogin {
   ConnTypeEnum connection_type = ConnTypeEnum::kTcpTls;
   std::vector<std::string> ca_list;  // PEM texts; nothing else is trusted
   std::string host = "127.0.0.1";    // a name or an address, which the server's certificate must carry
   std::uint16_t port = 8000;
+  /// In place of host and port, when it is there: asked on the link's network thread before the first
+  /// attempt, and before each that follows one which didn't get in.
+  std::function<std::pair<std::string, std::uint16_t>()> next_server = {};
   std::string app_id;
   std::string user_agent;
   std::string user_id;
@@ -113,8 +117,9 @@ class TanvelLink {
   void SetPushHandler(PushHandler handler);
   void SetKickoutHandler(KickoutHandler handler);
 
-  /// Stops a link that runs, and starts afresh: logged out, with the tokens it has.
-  void Start();
+  /// Stops a link that runs, and starts afresh: logged out, with the tokens it has. False when the system
+  /// refuses a thread; the link is stopped then.
+  bool Start();
   /// When it returns, every request has had its outcome and no callback runs any more; in a callback, the
   /// remaining ones run inside this call. The caller holds no lock that a callback needs.
   void Stop();

@@ -119,6 +119,40 @@ TEST(RoomServiceTest, OthersHearWhatHappensInARoom) {
   EXPECT_EQ(service.Call("bob", "/r/Room/none", "{}").status, 404);
 }
 
+TEST(RoomServiceTest, KeepsConferencesDocumentsAndScenes) {
+  RoomService service({.plugins = {"rtc", "wb"}});
+  const struct {
+    const char *user, *call, *request, *answer;
+  } steps[] = {
+      {"alice", "RoomInteract/enterRoom", R"({"roomId":"r","nick":"Alice"})", ""},
+      {"bob", "RoomInteract/enterRoom", R"({"roomId":"r","nick":"Bob"})", ""},
+      {"alice", "RoomInteract/getRoomDetail", R"({"roomId":"r"})", R"("instanceId":"rtc-1")"},
+      {"bob", "RtcRyx/applyLinkMic", R"({"confId":"rtc-1","apply":true})", ""},
+      {"alice", "RtcRyx/listApplyLinkMicUser", R"({"confId":"rtc-1"})", R"("nickname":"Bob")"},
+      {"alice", "RtcRyx/approveLinkMic", R"({"confId":"rtc-1","calleeUid":"bob","approve":true})", ""},
+      {"alice", "RtcRyx/listApplyLinkMicUser", R"({"confId":"rtc-1"})", R"("totalCount":0)"},
+      {"alice", "RtcRyx/addMembers", R"({"confId":"rtc-1","addedCalleeList":[{"userId":"bob","status":2}]})",
+       ""},
+      {"bob", "RtcRyx/reportJoinStatus", R"({"confId":"rtc-1","joinStatus":3})", R"("status":3)"},
+      {"alice", "RtcRyx/listConfUser", R"({"confId":"rtc-1"})", R"("totalCount":1)"},
+      {"alice", "RtcRyx/kickMembers", R"({"confId":"rtc-1","kickedUserList":["bob"]})", ""},
+      {"alice", "RtcRyx/listConfUser", R"({"confId":"rtc-1"})", R"("totalCount":0)"},
+      {"alice", "WhiteboardRyx/getWhiteboardPageInfo", R"({"whiteboardId":"wb-3"})", R"("url":"http)"},
+      {"alice", "WhiteboardRecording/startWhiteboardRecording", R"({"docKey":"wb-3"})",
+       R"("recordId":"record-)"},
+      {"alice", "DocRyx/createDoc", R"({"docName":"a.pdf","roomId":"r"})", R"("docId":"doc-)"},
+      {"alice", "LiveControl/createLive", R"({"title":"T","anchorNick":"A"})", R"("liveId":"live-)"},
+      {"alice", "LiveControl/getLiveList", "{}", R"("anchorNick":"A")"},
+      {"alice", "ClassScene/createClass", R"({"title":"C"})", R"("title":"C")"},
+  };
+  for (const auto& [user, call, request, expected] : steps) {
+    const Answer answer = service.Call(user, std::string("/r/") + call, request);
+    EXPECT_EQ(answer.status, 200) << call << answer.message;
+    EXPECT_NE(answer.body.find(expected), std::string::npos) << call << answer.body;
+  }
+  EXPECT_EQ(service.Call("bob", "/r/RtcRyx/kickMembers", R"({"confId":"rtc-1"})").status, 403);
+}
+
 TEST(RoomServiceTest, RemembersAnswersAndPushesThatWereNotHeard) {
   RoomService service;
   service.SetAnswer("/r/x", {"first"}, 1);

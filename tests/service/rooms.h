@@ -1,4 +1,4 @@
-// What the service knows of its rooms, and how it answers the calls of the room, chat and live modules.
+// What the service knows of its rooms, and how it answers the calls of the modules.
 #pragma once
 #include <chrono>
 #include <functional>
@@ -9,8 +9,13 @@
 #include <vector>
 
 #include "roomsdk/network/chat.h"
+#include "roomsdk/network/doc.h"
 #include "roomsdk/network/live.h"
 #include "roomsdk/network/room.h"
+#include "roomsdk/network/rtc.h"
+#include "roomsdk/network/sceneclass.h"
+#include "roomsdk/network/scenelive.h"
+#include "roomsdk/network/wb.h"
 #include "tests/service/room_service.h"
 
 namespace room_service {
@@ -35,6 +40,20 @@ struct Topic {
 
 using tessmar::live::Live;
 
+struct Conference {
+  tessmar::rtc::ConfInfoModel info;
+  std::vector<tessmar::rtc::ConfUserModel> applicants;  // who want to join
+};
+struct Whiteboard {
+  std::string room;
+};
+struct Document {
+  std::string room;
+  tessmar::doc::GetDocRsp detail;
+};
+using LiveScene = tessmar::scenelive::SceneGetLiveDetailRsp;
+using ClassScene = tessmar::sceneclass::GetClassDetailRsp;
+
 /// Not for several threads at once.
 struct Rooms {
   Answer Call(const std::string& user, std::string_view url, std::string_view json);
@@ -50,6 +69,11 @@ struct Rooms {
   std::map<std::string, Room> rooms = {};
   std::map<std::string, Topic> topics = {};
   std::map<std::string, Live> lives = {};
+  std::map<std::string, Conference> conferences = {};
+  std::map<std::string, Whiteboard> whiteboards = {};
+  std::map<std::string, Document> documents = {};
+  std::map<std::string, LiveScene> live_scenes = {};  // by the live's id
+  std::map<std::string, ClassScene> class_scenes = {};
   std::int64_t last_id = 0;
 };
 

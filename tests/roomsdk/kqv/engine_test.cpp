@@ -4,22 +4,21 @@
 #include <atomic>
 #include <condition_variable>
 #include <filesystem>
+#include <future>
 #include <thread>
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
+#include "platform/queue.h"
 #include "roomsdk/cachedb/localstore.h"
-#include "roomsdk/kqv/endpoint_list.h"
-#include "roomsdk/kqv/kqv_engine_impl.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
-#include "roomsdk/kqv/kqv_setting_service_impl.h"
+#include "roomsdk/kqv/room_backend.h"
 #include "tests/service/room_service.h"
 
 namespace tessmar::kqv {
 namespace {
 
 using namespace std::chrono_literals;
-using wqx::WQXAuthToken;
 using wqx::WQXConnectionStatus;
 using wqx::WQXUserId;
 
@@ -132,136 +131,55 @@ class DataHandler final : public wqx::WQXSyncPlusPackageDataHandler {
   Journal& journal_;
 };
 
-// The second backend, as far as the engine sees it.
-class FakeBackend final : public KQVEngine, public std::enable_shared_from_this<FakeBackend> {
- public:
-  explicit FakeBackend(Journal& journal) : journal_(journal) {}
-  bool answers = true;
-
-  using KQVEngine::CreateKQVManager;
-  using KQVEngine::ReleaseKQVManager;
-  using KQVEngine::Start;
-  WQXError RegisterModule(const std::shared_ptr<wqx::WQXModuleInfo>& module) override {
-    journal_.Add("fake: module " + module->GetModuleName());
-    return {};
-  }
-  void OnAppDidEnterBackground() override {}
-  void OnAppWillEnterForeground() override {}
-  std::shared_ptr<KQVSettingService> GetSettingService() override { return settings_; }
-  bool IsStarted() override { return true; }
-  void Start(SuccessFunction on_success, FailureFunction) override {
-    const Settings settings = settings_->Get();
-    journal_.Add("fake: start " + settings.app_id + " " + settings.longlink_server_address);
-    on_success();
-    on_success();
-  }
-  void SetListener(const std::shared_ptr<KQVEngineListener>&) override {}
-  std::vector<std::string> GetUserIds() override { return {}; }
-  void CreateKQVManager(const std::string& uid, OnManager on_success, FailureFunction) override {
-    on_success(std::make_shared<Manager>(uid, journal_));
-    on_success(nullptr);
-  }
-  std::shared_ptr<KQVManager> GetKQVManager(const std::string&) override { return nullptr; }
-  void ReleaseKQVManager(const std::string& uid, SuccessFunction on_success, FailureFunction) override {
-    journal_.Add("fake: release " + uid);
-    if (answers) return on_success();
-    unanswered_ = std::move(on_success);
-  }
-  std::int64_t GetServerTimeClock() override { return 7; }
-
- private:
-  class Manager final : public KQVManager,
-                        public wqx::WQXAuthService,
-                        public wqx::WQXSyncService,
-                        public std::enable_shared_from_this<Manager> {
-   public:
-    Manager(std::string uid, Journal& journal) : uid_(std::move(uid)), journal_(journal) {}
-    std::string GetUserId() override { return uid_; }
-    std::shared_ptr<wqx::WQXAuthService> GetAuthService() override { return shared_from_this(); }
-    std::shared_ptr<wqx::WQXSyncService> GetSyncService() override { return shared_from_this(); }
-    std::shared_ptr<wqx::WQXRpcService> GetRpcService() override { return nullptr; }
-    std::shared_ptr<wqx::WQXUtService> GetUtService() override { return nullptr; }
-
-    bool IsNetworkAvailable() override { return true; }
-    std::int32_t GetNetType() override { return 2; }
-    WQXConnectionStatus GetConnectionStatus() override { return WQXConnectionStatus::CsAuthed; }
+// The second backend, as far as the engine sees it. Everybody gets in at once.
+struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBackend> {
+  struct User final : wqx::BackendUser {
+    User(std::shared_ptr<FakeBackend> backend, std::shared_ptr<wqx::UserSide> side)
+        : backend(std::move(backend)), side(std::move(side)) {}
+    void Login() override {
+      backend->journal.Add("fake: login");
+      side->OnConnectionStatusChanged(WQXConnectionStatus::CsAuthed);
+      side->OnLocalLogin();
+    }
+    void Logout(wqx::Done done) override { backend->Answer("fake: logout", done); }
+    void End(wqx::Done done) override { backend->Answer("fake: user ends", done); }
     bool IsLocalLogin() override { return true; }
-    void Login() override { Hear("login"); }
-    void Logout(const std::shared_ptr<wqx::WQXLogoutListener>&) override {}
-    void Logout(SuccessFunction on_success, FailureFunction) override {
-      Hear("logout");
-      on_success();
+    void Send(std::string_view path, nolm::idl::WriteFunction, nolm::idl::AnswerFunction,
+              std::function<void(const nolm::base::ErrorResult&)>) override {
+      backend->journal.Add(nolm::base::Concat("fake: ", path));
     }
-    void Kickout(std::int32_t, const std::string&, const std::shared_ptr<wqx::WQXKickoutListener>&) override {
-    }
-    void Kickout(std::int32_t, const std::string&, SuccessFunction on_success, FailureFunction) override {
-      on_success();
-    }
-    bool AddListener(const std::shared_ptr<wqx::WQXAuthListener>& listener) override {
-      Hear("listener");
-      listener->OnKickout("from the fake");
-      return true;
-    }
-    bool RemoveListener(const std::shared_ptr<wqx::WQXAuthListener>&) override { return true; }
-    void RemoveAllListeners() override { Hear("no listeners"); }
-
-    bool AddSyncTopicEventListener(const std::string& topic,
-                                   const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>&) override {
-      return Hear("topic " + topic);
-    }
-    bool RemoveSyncTopicEventListener(const std::string& topic,
-                                      const std::shared_ptr<wqx::WQXSyncPlusTopicEventListener>&) override {
-      return Hear("no topic " + topic);
-    }
-    bool AddSyncBizEventListener(std::int32_t,
-                                 const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>&) override {
-      return true;
-    }
-    bool RemoveSyncBizEventListener(std::int32_t,
-                                    const std::shared_ptr<wqx::WQXSyncPlusBizEventListener>&) override {
-      return true;
-    }
-    bool AddSyncDataHandler(std::int32_t type,
-                            const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>&) override {
-      return Hear("handler " + std::to_string(type));
-    }
-    bool RemoveSyncDataHandler(std::int32_t type,
-                               const std::shared_ptr<wqx::WQXSyncPlusPackageDataHandler>&) override {
-      return Hear("no handler " + std::to_string(type));
-    }
-
-   private:
-    bool Hear(const std::string& what) {
-      journal_.Add("fake: " + what);
-      return true;
-    }
-    const std::string uid_;
-    Journal& journal_;
+    const std::shared_ptr<FakeBackend> backend;
+    const std::shared_ptr<wqx::UserSide> side;
   };
 
-  Journal& journal_;
-  const std::shared_ptr<KQVSettingServiceImpl> settings_ =
-      std::make_shared<KQVSettingServiceImpl>(Settings());
-  SuccessFunction unanswered_;
+  explicit FakeBackend(Journal& journal) : journal(journal) {}
+  void Answer(const std::string& what, const wqx::Done& done) {
+    journal.Add(what);
+    answers ? void(done.Succeed()) : unanswered.push_back(done);
+  }
+  void Use(const wqx::Settings& settings) override { server = settings.app_id + " " + settings.servers[0]; }
+  void Start(wqx::Done done) override {
+    journal.Add("fake: start " + server);
+    starts ? done.Succeed() : done.Fail({.code = 1});
+  }
+  void MakeUser(const wqx::WQXUserId&, std::shared_ptr<wqx::UserSide> side,
+                nolm::base::Outcome<WQXError, std::shared_ptr<wqx::BackendUser>> made) override {
+    made.Succeed(std::make_shared<User>(shared_from_this(), std::move(side)));
+  }
+  std::int64_t GetServerTimeClock() override { return 7; }
+  void End(wqx::Done done) override {
+    journal.Add("fake: ends");
+    done.Succeed();
+  }
+
+  Journal& journal;
+  bool starts = true, answers = true;
+  std::vector<wqx::Done> unanswered;
+  std::string server;
 };
 
-class TopicListener final : public wqx::WQXSyncPlusTopicEventListener {
- public:
-  void OnStartSyncServer() override {}
-  void OnEndSyncServer(bool) override {}
-};
-
-struct Call final : KQVRequestContext {
-  explicit Call(std::function<void(const std::string&)> tell) : tell(std::move(tell)) {}
-  void OnSuccess(const std::shared_ptr<KQVRequest>&, const std::shared_ptr<KQVResponse>& response) override {
-    tell(response->body);
-  }
-  void OnFailure(const std::shared_ptr<KQVRequest>&, const std::shared_ptr<KQVResponse>& response) override {
-    const KQVErrorResult& error = response->error;
-    tell(nolm::base::Concat(error.status, " ", error.code, " ", error.reason, " ", error.local));
-  }
-  void OnShutdownFailure() override { tell("shutdown"); }
-  const std::function<void(const std::string&)> tell;
+struct Echo {
+  std::string x;
 };
 
 class Engine : public testing::Test {
@@ -277,6 +195,7 @@ class Engine : public testing::Test {
   }
   ~Engine() override {
     KQVEngine::ReleaseKQVEngine();
+    zunaloop::SetLogSettings({});
     std::filesystem::remove_all(data_path_);
   }
 
@@ -311,10 +230,15 @@ class Engine : public testing::Test {
     return std::dynamic_pointer_cast<KQVManagerEx>(engine.GetKQVManager(uid));
   }
 
-  // Its outcome comes into the journal: the answer's body, or the error.
-  void Ask(KQVManagerEx& manager, const std::string& url) {
-    manager.AsyncRequest(std::make_shared<KQVRequest>(url),
-                         std::make_shared<Call>([this](const std::string& text) { journal_.Add(text); }));
+  // Its outcome comes into the journal: the answer's text, or the error.
+  void Ask(KQVManagerEx& manager, std::string_view path) {
+    manager.Send(
+        path, [](nolm::idl::Encoder& out) { Write(out, Echo{"?"}); },
+        nolm::idl::Answer<Echo>([this](const Echo& echo) { journal_.Add("answer " + echo.x); }),
+        [this](const nolm::base::ErrorResult& error) {
+          journal_.Add(
+              nolm::base::Concat(error.status, " ", error.code, " ", error.reason, " ", error.local));
+        });
   }
 
   std::shared_ptr<KQVEngine> Started(EngineOptions options = {}) {
@@ -334,7 +258,6 @@ class Engine : public testing::Test {
   room_service::RoomService service_;
   std::string data_path_;
   std::string token_ = "access";
-  SuccessFunction later_;
   Journal journal_;
 };
 
@@ -353,6 +276,7 @@ TEST_F(Engine, StartsOnceAndTellsItsModulesInTheirOrder) {
     EXPECT_EQ(engine->RegisterModule(module).code, 0);
     EXPECT_EQ(engine->RegisterModule(module).code, 0);  // stays one
   }
+  EXPECT_EQ(engine->RegisterModule(std::make_shared<TestModule>("a", journal_)).code, 3);
   engine->CreateKQVManager("ann", nullptr, TellFailure("ann"));
   engine->GetSettingService()->SetDataPath(data_path_ + "/missing");
   engine->Start(nullptr, TellFailure("start"));
@@ -368,10 +292,10 @@ TEST_F(Engine, StartsOnceAndTellsItsModulesInTheirOrder) {
   KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(journal_.Texts(),
             std::vector<std::string>({"ann -100005 [KQVEngine] ENGINE NOT STARTED",
-                                      "start -200001 [KQVEngine] DB INIT FAIL", "b before start app",
-                                      "a before start app", "b started", "a started", "start",
-                                      "start -100004 [KQVEngine] ENGINE ALREADY STARTED", "b background",
-                                      "a background", "b released", "a released"}));
+                                      "start -200001 [KQVEngine] DB INIT FAIL", "a before start app",
+                                      "b before start app", "a started", "b started", "start",
+                                      "start -100004 [KQVEngine] ENGINE ALREADY STARTED", "a background",
+                                      "b background", "a released", "b released"}));
 }
 
 TEST_F(Engine, CarriesAUserFromLoginToRelease) {
@@ -387,7 +311,7 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
   manager->GetSyncService()->AddSyncDataHandler(1, std::make_shared<DataHandler>(journal_));
   const auto auth = manager->GetAuthService();
   auth->Logout(nullptr, TellFailure("logout"));
-  EXPECT_EQ(journal_.Count("logout -100001 [KQVEngine] NOT LOGIN"), 1u);
+  EXPECT_TRUE(journal_.WaitFor("logout -100001 [KQVEngine] NOT LOGIN"));
   const auto listener = std::make_shared<AuthJournal>(journal_);
   listener->in_every_event = [auth] { auth->IsLocalLogin(); };
   auth->AddListener(listener);
@@ -399,15 +323,19 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
 
   service_.Push("ann", "hello");
   EXPECT_TRUE(journal_.WaitFor("push hello"));
-  service_.SetAnswer("/r/A/b", {.body = "{\"x\":1}"}, 1);
-  Ask(*manager, "/r/A/b");
-  EXPECT_TRUE(journal_.WaitFor("{\"x\":1}"));
+  service_.SetAnswer("/r/A/b", {.body = R"({"x":"1"})"}, 1);
+  Ask(*manager, "A/b");
+  EXPECT_TRUE(journal_.WaitFor("answer 1"));
+  EXPECT_EQ(service_.Received("/r/A/b").back().body, R"({"x":"?"})");
+  service_.SetAnswer("/r/A/b", {.body = "nonsense"}, 1);
+  Ask(*manager, "A/b");
+  EXPECT_TRUE(journal_.WaitFor("-1001 ClientError.JsonDecodeError Json Decode Error 1"));
   service_.SetAnswer("/r/A/b", {.status = 401, .code = "1234", .message = "no"});
-  Ask(*manager, "/r/A/b");
+  Ask(*manager, "A/b");
   EXPECT_TRUE(journal_.WaitFor("401 1234 no 0"));
   service_.Disturb("/r/A/b", room_service::Reply::kLose);
-  Ask(*manager, "/r/A/b");
-  service_.WaitFor("/r/A/b", 3);
+  Ask(*manager, "A/b");
+  service_.WaitFor("/r/A/b", 4);
 
   engine->ReleaseKQVManager("bob", nullptr, TellFailure("bob"));
   EXPECT_TRUE(journal_.WaitFor("bob -100007 [KQVEngine] KQVManager NOT CREATE"));
@@ -419,8 +347,6 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
   EXPECT_EQ(texts[before], "-3 100013 Request Abort (Logout) 0");
   EXPECT_EQ(texts[before + 1], "m release ann");
   EXPECT_FALSE(engine->GetKQVManager("ann"));
-  Ask(*manager, "/r/A/b");
-  EXPECT_EQ(journal_.Texts().back(), "shutdown");
 }
 
 TEST_F(Engine, KeepsTokensUntilTheUserLeaves) {
@@ -490,92 +416,215 @@ TEST_F(Engine, UsesACachedEndpointListOnlyForWhatItWasMadeFor) {
   EXPECT_TRUE(Until([] { return KQVEngine::GetEngineType() == KqvEngineType::kRoom; }));
   KQVEngine::ReleaseKQVEngine();
 
-  const auto engine = Create();
-  engine->GetSettingService()->SetAppVersion("1.3");
-  engine->Start(Tell("other start"), nullptr);
-  ASSERT_TRUE(journal_.WaitFor("other start"));
-  std::this_thread::sleep_for(100ms);
-  EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kNone);
+  const auto knows_no_endpoints = [this](const std::string& version) {
+    const auto engine = Create();
+    engine->GetSettingService()->SetAppVersion(version);
+    engine->Start(Tell("start of another"), nullptr);
+    EXPECT_TRUE(journal_.WaitFor("start of another"));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kNone);
+    KQVEngine::ReleaseKQVEngine();
+    journal_.Clear();
+  };
+  knows_no_endpoints("1.3");
+  auto deployment = nolm::base::GetDeployment();
+  deployment.discovery_host = "localhost";  // another one, for all the engine knows
+  nolm::base::SetDeployment(deployment);
+  knows_no_endpoints("1.2");
 }
 
-TEST_F(Engine, LeavesACachedEndpointThatLeadsNowhere) {
+TEST_F(Engine, TriesEveryEndpointAndAsksForOthersWhenNoneLetsAnybodyIn) {
   EngineOptions options;
   options.login_limit = 300ms;
   options.check_interval = 20ms;
-  const auto answer = [](const std::string& endpoint) {
-    return room_service::Answer{R"({"success":true,"result":[{"type":"meta","endpoint":")" + endpoint +
-                                R"("}],"ttl":5})"};
+  options.backends[KqvEngineType::kRoom].make = [] {
+    return std::make_shared<RoomBackend>(tanvel_client::TanvelLinkParam{.min_reconnect_interval = 10ms});
   };
-  service_.SetDiscoveryAnswer(answer("127.0.0.1:1"));
+  const auto answer = [](const std::vector<std::string>& endpoints) {
+    std::string list;
+    for (const auto& endpoint : endpoints)
+      list += (list.empty() ? "" : ",") + (R"({"type":"meta","endpoint":")" + endpoint) + "\"}";
+    return room_service::Answer{R"({"success":true,"result":[)" + list + "]}"};
+  };
+  const std::string good = nolm::base::Concat(service_.host(), ":", service_.port());
+  service_.SetDiscoveryAnswer(answer({"127.0.0.1:1", "127.0.0.1:2"}));
   const auto engine = Started(options);
   const auto manager = Manager(*engine, "ann");
   manager->GetAuthService()->AddListener(std::make_shared<AuthJournal>(journal_));
   manager->GetAuthService()->Login();
-  ASSERT_TRUE(journal_.WaitFor("status 1"));  // connecting
-  service_.SetDiscoveryAnswer(answer(nolm::base::Concat(service_.host(), ":", service_.port())));
+  ASSERT_TRUE(journal_.WaitFor("status 1", 3));  // connecting
+  service_.SetDiscoveryAnswer(answer({"127.0.0.1:1", "127.0.0.1:2", good}));
   EXPECT_TRUE(journal_.WaitFor("login"));
+}
+
+TEST_F(Engine, AsksNoMoreWhenNobodyWantsToGetIn) {
+  EngineOptions options;
+  options.login_limit = 50ms;
+  options.check_interval = 10ms;
+  service_.RefuseRegistrations(401, 1000);
+  const auto auth = Manager(*Started(options), "ann")->GetAuthService();
+  auth->Login();
+  ASSERT_GE(service_.WaitFor("/cluster/getEndpoint", 3).size(), 3u);
+  auth->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  std::this_thread::sleep_for(200ms);
+  const auto asked = service_.Received("/cluster/getEndpoint").size();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_EQ(service_.Received("/cluster/getEndpoint").size(), asked);
 }
 
 TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   EngineOptions options;
   options.login_limit = 300ms;
   options.check_interval = 20ms;
-  options.backends[KqvEngineType::kMessaging] = [this] { return std::make_shared<FakeBackend>(journal_); };
+  options.backends[KqvEngineType::kMessaging] = {
+      [this] { return std::make_shared<FakeBackend>(journal_); },
+      [this](const auto&, const WQXUserId& user) { journal_.Add("fake: forgets " + user.uid); }};
   service_.RefuseRegistrations(401, 1000);
-  zunaloop::SetLogSettings({.handler = [this](int, const std::string& line) {
-    if (line.ends_with(" [KQVEngineProxy] backend fallback to wqx\n")) journal_.Add("fake is next");
-  }});
+  zunaloop::SetLogSettings({.prefix = {}, .handler = [this](int, const std::string& line) {
+                              if (line.ends_with(" [KQVEngineProxy] backend fallback to wqx\n"))
+                                journal_.Add("fake is next");
+                            }});
   const auto engine = Create(options);
   engine->RegisterModule(std::make_shared<TestModule>("m", journal_));
   engine->Start(Tell("start"), nullptr);
   const auto manager = Manager(*engine, "ann");
   const auto auth = manager->GetAuthService();
-  const auto sync = manager->GetSyncService();
   const auto listener = std::make_shared<AuthJournal>(journal_);
   listener->in_every_event = [auth] { auth->IsLocalLogin(); };
   auth->AddListener(listener);
-  const auto removed = std::make_shared<TopicListener>();
-  sync->AddSyncTopicEventListener("x", removed);
-  sync->AddSyncTopicEventListener("y", removed);
-  sync->RemoveSyncTopicEventListener("x", removed);
-  sync->AddSyncDataHandler(5, std::make_shared<DataHandler>(journal_));
   auth->Login();
-  ASSERT_TRUE(journal_.WaitFor("fake: login"));
+  ASSERT_TRUE(journal_.WaitFor("login"));
   EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kMessaging);
   EXPECT_EQ(engine->GetServerTimeClock(), 7);
   EXPECT_EQ(journal_.Count("m init ann"), 1u);
-  Ask(*manager, "/r/A/b");
-  EXPECT_EQ(journal_.Texts().back(), "shutdown");
+  Ask(*manager, "A/b");
+  EXPECT_EQ(journal_.Texts().back(), "fake: A/b");
 
-  auto texts = journal_.Texts();
-  std::erase_if(texts, [](const std::string& text) {
-    return !text.starts_with("fake") && text != "kickout from the fake";
-  });
-  const std::string address = nolm::base::GetDeployment().longlink_address;
-  EXPECT_EQ(texts, std::vector<std::string>({"fake is next", "fake: module m", "fake: start app " + address,
-                                             "fake: listener", "kickout from the fake", "fake: topic y",
-                                             "fake: handler 5", "fake: login"}));
-  // Nothing of the old backend comes after its end.
-  texts = journal_.Texts();
-  const auto start = std::find(texts.begin(), texts.end(), "fake: start app " + address);
-  EXPECT_TRUE(std::none_of(start, texts.end(), [](const auto& text) { return text.starts_with("status"); }));
+  // Nothing of the old backend comes after the start of the new one.
+  const std::string start = "fake: start app " + nolm::base::GetDeployment().longlink_address;
+  const auto texts = journal_.Texts();
+  EXPECT_EQ(std::vector<std::string>(std::find(texts.begin(), texts.end(), start), texts.end()),
+            std::vector<std::string>({start, "fake: login", "status 4", "login", "fake: A/b"}));
 
   journal_.Clear();
+  auth->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  auth->Login();
+  ASSERT_TRUE(journal_.WaitFor("login"));
   engine->ReleaseKQVManager("ann", Tell("gone"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("gone"));
+  KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(journal_.Texts(),
-            std::vector<std::string>({"fake: no listeners", "fake: no topic y", "fake: no handler 5",
-                                      "fake: logout", "fake: release ann", "m release ann", "gone"}));
+            std::vector<std::string>({"fake: logout", "fake: user ends", "fake: forgets ann", "out",
+                                      "fake: login", "status 4", "login", "fake: user ends", "m release ann",
+                                      "gone", "fake: ends", "m released"}));
+}
+
+TEST_F(Engine, StaysWhereItIsWhenTheOtherBackendCannotStart) {
+  EngineOptions options;
+  options.login_limit = 100ms;
+  options.check_interval = 10ms;
+  options.backends[KqvEngineType::kRoom].make = [] {
+    return std::make_shared<RoomBackend>(tanvel_client::TanvelLinkParam{.min_reconnect_interval = 10ms});
+  };
+  options.backends[KqvEngineType::kMessaging].make = [this] {
+    const auto backend = std::make_shared<FakeBackend>(journal_);
+    backend->starts = false;
+    return backend;
+  };
+  service_.RefuseRegistrations(401, 100000);
+  const auto engine = Create(options);
+  engine->Start(Tell("start"), nullptr);
+  const auto auth = Manager(*engine, "ann")->GetAuthService();
+  auth->AddListener(std::make_shared<AuthJournal>(journal_));
+  auth->Login();
+  ASSERT_TRUE(journal_.WaitFor("fake: ends", 2)) << "it is tried again";
+  service_.RefuseRegistrations(401, 0);
+  EXPECT_TRUE(journal_.WaitFor("login"));
+  EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kRoom);
+}
+
+// What an application does in a callback may need the engine, while the engine may be waiting for the
+// callback.
+TEST_F(Engine, NeverWaitsForAListenerThatWaitsForIt) {
+  EngineOptions options;
+  options.login_limit = 100ms;
+  options.check_interval = 10ms;
+  options.backends[KqvEngineType::kMessaging].make = [this] {
+    return std::make_shared<FakeBackend>(journal_);
+  };
+  service_.RefuseRegistrations(401, 1000);
+  for (const bool released : {false, true}) {
+    const auto engine = Started(options);
+    const auto auth = Manager(*engine, "ann")->GetAuthService();
+    const auto listener = std::make_shared<AuthJournal>(journal_);
+    listener->in_every_event = [&, waits = std::make_shared<std::atomic<bool>>(true)] {
+      if (!waits->exchange(false)) return;
+      std::this_thread::sleep_for(200ms);  // now the backend changes, or the engine ends
+      std::promise<void> made;
+      engine->CreateKQVManager(
+          "bob", [&](const auto&) { made.set_value(); }, [&](const WQXError&) { made.set_value(); });
+      made.get_future().get();
+      journal_.Add("waited");
+    };
+    auth->AddListener(listener);
+    auth->Login();
+    if (released) {
+      std::this_thread::sleep_for(50ms);
+    } else {
+      ASSERT_TRUE(journal_.WaitFor("fake: login"));
+    }
+    KQVEngine::ReleaseKQVEngine();
+    EXPECT_EQ(journal_.Count("waited"), 1u);
+    journal_.Clear();
+  }
+}
+
+TEST_F(Engine, OutlivesWhatTheApplicationThrows) {
+  const auto engine = Create();
+  engine->GetSettingService()->SetAuthTokenCallback(
+      [this](const std::string&, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>& answer, int) {
+        journal_.Add("token");
+        answer->OnSuccess({"access", "refresh"});
+        throw std::runtime_error("a token");
+      });
+  engine->Start(
+      [this] {
+        journal_.Add("start");
+        throw std::runtime_error("a start");
+      },
+      nullptr);
+  ASSERT_TRUE(journal_.WaitFor("start"));
+  const auto manager = Manager(*engine, "ann");
+  const auto thrower = std::make_shared<AuthJournal>(journal_);
+  thrower->in_every_event = [] { throw std::runtime_error("a status"); };
+  manager->GetAuthService()->AddListener(thrower);
+  manager->GetAuthService()->AddListener(std::make_shared<AuthJournal>(journal_));
+  manager->GetAuthService()->Login();
+  ASSERT_TRUE(journal_.WaitFor("login"));
+  service_.SetAnswer("/r/A/b", {});
+  manager->Send(
+      "A/b", [](nolm::idl::Encoder& out) { Write(out, Echo()); },
+      [this](nolm::idl::Decoder&) -> bool {
+        journal_.Add("answer");
+        throw std::runtime_error("an answer");
+      },
+      [](const auto&) {});
+  ASSERT_TRUE(journal_.WaitFor("answer"));
+  manager->GetSyncService()->AddSyncDataHandler(1, std::make_shared<DataHandler>(journal_));
+  service_.Push("ann", "hello");
+  EXPECT_TRUE(journal_.WaitFor("push hello"));
 }
 
 TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   EngineOptions options;
   options.release_limit = 100ms;
-  options.backends = {{KqvEngineType::kRoom, [this] {
+  options.backends = {{KqvEngineType::kRoom, {[this] {
                          const auto backend = std::make_shared<FakeBackend>(journal_);
                          backend->answers = false;
                          return backend;
-                       }}};
+                       }}}};
   const auto engine = Started(options);
   const auto manager = Manager(*engine, "ann");
   manager->GetAuthService()->Login();
@@ -583,13 +632,13 @@ TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   KQVEngine::ReleaseKQVEngine();
 
   engine->Start(nullptr, TellFailure("late"));
-  EXPECT_EQ(journal_.Texts().back(), "late -100002 [KQVEngine] NOT INIT");
+  EXPECT_TRUE(journal_.WaitFor("late -100002 [KQVEngine] NOT INIT"));
   EXPECT_FALSE(engine->IsStarted());
   EXPECT_FALSE(engine->GetKQVManager("ann"));
   EXPECT_EQ(KQVEngine::GetKQVEngine(), nullptr);
   EXPECT_EQ(KQVEngine::CreateKQVEngine(KqvEngineType::kMessaging), nullptr);
   manager->GetAuthService()->Logout(nullptr, TellFailure("out"));
-  EXPECT_EQ(journal_.Texts().back(), "out -100003 [KQVEngine] SHUTTING DOWN");
+  EXPECT_TRUE(journal_.WaitFor("out -100003 [KQVEngine] SHUTTING DOWN"));
 }
 
 TEST_F(Engine, LetsGoOfWhatItWasGiven) {
@@ -614,13 +663,26 @@ TEST_F(Engine, LetsGoOfWhatItWasGiven) {
   EXPECT_EQ(engine.use_count(), 3) << "here, in the module and in the listener";
 }
 
-TEST_F(Engine, BindsTheEleventhUserWhenAnotherLeaves) {
+TEST_F(Engine, TakesTheEleventhUserWhenAnotherHasSignedOut) {
   const auto engine = Started();
-  for (int i = 0; i < 11; ++i) Manager(*engine, "u" + std::to_string(i));
-  ASSERT_TRUE(Until([&] { return engine->GetUserIds().size() == 10; }));
-  const auto last = std::dynamic_pointer_cast<KQVManagerEx>(engine->GetKQVManager("u10"));
-  engine->ReleaseKQVManager("u3", nullptr, nullptr);
+  for (int i = 0; i < 10; ++i) Manager(*engine, "u" + std::to_string(i));
+  const auto first = LoggedIn(*engine, "u0");
+  first->GetSyncService()->AddSyncDataHandler(1, std::make_shared<DataHandler>(journal_));
+  engine->CreateKQVManager("u10", nullptr, TellFailure("u10"));
+  ASSERT_TRUE(journal_.WaitFor("u10 14 manager count must <= 10."));
+  first->GetAuthService()->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  journal_.Clear();
   LoggedIn(*engine, "u10");
+  engine->CreateKQVManager("u0", nullptr, TellFailure("u0"));
+  ASSERT_TRUE(journal_.WaitFor("u0 14 manager count must <= 10."));
+
+  // Who comes back finds everything as it was.
+  engine->ReleaseKQVManager("u3", nullptr, nullptr);
+  EXPECT_EQ(Manager(*engine, "u0"), first);
+  first->GetAuthService()->Login();
+  service_.Push("u0", "hello");
+  EXPECT_TRUE(journal_.WaitFor("push hello"));
 }
 
 class LogJournal final : public KQVLogHandler {
@@ -653,50 +715,6 @@ TEST_F(Engine, HandsLinesToTheLogHandlerOneByOne) {
   EXPECT_EQ(journal_.Texts(), std::vector<std::string>({"1\n", "2\n", "3\n", "5\n"}));
 }
 
-// Without the engine that hides it, the room-service engine tells the modules itself.
-TEST_F(Engine, OfTheRoomServiceWaitsForEveryModuleOnce) {
-  struct Module final : wqx::WQXModuleInfo {
-    Module(std::string name, std::shared_ptr<wqx::WQXModuleEventHandler> handler)
-        : name(std::move(name)), handler(std::move(handler)) {}
-    std::string GetModuleName() override { return name; }
-    std::shared_ptr<wqx::WQXModuleEventHandler> GetModuleEventHandler() override { return handler; }
-    std::string name;
-    std::shared_ptr<wqx::WQXModuleEventHandler> handler;
-  };
-  KQVEngineImpl engine;
-  const auto slow = std::make_shared<TestModule>("slow", journal_);
-  slow->init = [this](const SuccessFunction& on_success) { later_ = on_success; };
-  const auto eager = std::make_shared<TestModule>("eager", journal_);
-  eager->init = [](const SuccessFunction& on_success) {
-    on_success();
-    on_success();
-  };
-  const auto forgetful = std::make_shared<TestModule>("forgetful", journal_);
-  forgetful->init = [](const SuccessFunction&) {};
-  for (const auto& module : {slow, eager, forgetful}) EXPECT_EQ(engine.RegisterModule(module).code, 0);
-  EXPECT_EQ(engine.RegisterModule(std::make_shared<Module>("none", nullptr)).code, 0);
-  EXPECT_EQ(engine.RegisterModule(eager).code, 3);
-
-  engine.CreateKQVManager("ann", nullptr, TellFailure("early"));
-  ASSERT_TRUE(journal_.WaitFor("early -100005 [KQVEngine] ENGINE NOT STARTED"));
-  engine.Start(nullptr, nullptr);
-  engine.CreateKQVManager("", nullptr, TellFailure("nobody"));
-  engine.CreateKQVManager(
-      "ann", [this](const auto&) { journal_.Add("made"); }, nullptr);
-  engine.CreateKQVManager("ann", nullptr, TellFailure("again"));
-  ASSERT_TRUE(journal_.WaitFor("again 14 another create is doing."));
-  EXPECT_EQ(journal_.Count("nobody 14 uid is empty."), 1u);
-  EXPECT_EQ(journal_.Count("made"), 0u);
-  later_();
-  ASSERT_TRUE(journal_.WaitFor("slow created ann"));
-  EXPECT_EQ(journal_.Count("made"), 1u);
-  EXPECT_EQ(engine.GetUserIds(), std::vector<std::string>{"ann"});
-  engine.OnAppDidEnterBackground();
-  EXPECT_EQ(journal_.Texts().back(), "slow background");
-  engine.ReleaseKQVManager("bob", nullptr, TellFailure("bob"));
-  ASSERT_TRUE(journal_.WaitFor("bob 16 manager not exist."));
-}
-
 // Applications end without a word to the engine. Here its login goes on while all that the process destroys
 // at its end is gone: this handler is the first one, so it runs last.
 std::chrono::milliseconds last_moments{0};
@@ -723,6 +741,7 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
     const std::filesystem::directory_iterator tasks("/proc/self/task");
     return std::distance(begin(tasks), end(tasks));
   };
+  platform::MainQueue().Post([] {});  // its thread stays
   const auto before = threads();
   for (int round = 0; round < 100; ++round) {
     const int place = round % 5;
@@ -730,7 +749,7 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
     EngineOptions options;
     if (outside && round % 3 == 0) {
       options.login_limit = options.check_interval = 1ms;
-      options.backends[KqvEngineType::kMessaging] = [this] {
+      options.backends[KqvEngineType::kMessaging].make = [this] {
         return std::make_shared<FakeBackend>(journal_);
       };
     }
@@ -753,11 +772,18 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
       const auto auth = manager->GetAuthService();
       const auto listener = std::make_shared<AuthJournal>(journal_);
       listener->in_every_event = [&, ex = std::dynamic_pointer_cast<KQVManagerEx>(manager)] {
-        const auto tell = [&end_in, request = call()](const std::string&) {
-          request();
-          end_in(2);
-        };
-        ex->AsyncRequest(std::make_shared<KQVRequest>("/r/A/b"), std::make_shared<Call>(tell));
+        // Nobody may be there to carry it.
+        const nolm::base::Outcome<int> outcome(
+            nullptr,
+            [&end_in, request = call()](int) {
+              request();
+              end_in(2);
+            },
+            0);
+        ex->Send(
+            "A/b", [](nolm::idl::Encoder& out) { Write(out, Echo()); },
+            [outcome](nolm::idl::Decoder&) { return outcome.Fail(0); },
+            [outcome](const nolm::base::ErrorResult&) { outcome.Fail(0); });
       };
       auth->AddListener(listener);
       auth->Login();

@@ -2,18 +2,17 @@
 #include <gtest/gtest.h>
 
 #include "nolm/base/text.h"
-#include "roomsdk/common/helpers.h"
+#include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_list.h"
-#include "roomsdk/kqv/kqv_manager_impl.h"
-#include "roomsdk/kqv/kqv_request.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
+#include "roomsdk/kqv/room_backend.h"
 
 namespace tessmar::kqv {
 namespace {
 
 TEST(UserAgentText, EncodesOnlyWhatBreaksIt) {
-  KQVSettingServiceImpl settings{Settings()};
-  EXPECT_EQ(GenUA(settings.Get()), "D/1.0 /;;; App/ AppVer/ SDKVer/1.0 lang/");
+  KQVSettingServiceImpl settings({}, [] {});
+  EXPECT_EQ(GenUA(settings.Get()), "D/1.0 /;;;zh_CN App/ AppVer/ SDKVer/1.0 lang/zh_CN");
   settings.SetOSName("iOS");
   settings.SetOSVersion("16.0");
   settings.SetDeviceName("iPhone");
@@ -69,7 +68,7 @@ TEST(EndpointReply, IsReadWholeOrNotAtAll) {
 }
 
 TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
-  const EndpointKeyInfo info{wqx::WQXEnvType::online, "app", "device", "1.2"};
+  const EndpointKeyInfo info{wqx::WQXEnvType::online, "app", "device", "1.2", "host"};
   const std::string reply =
       R"({"success":true,"appId":7,"result":[{"type":"meta","endpoint":"a:1"}],"more":{"n":[1.5,null]}})";
   std::string entry;
@@ -92,17 +91,21 @@ TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
     "envType": "2",
     "platform": "ios",
     "deviceId": "device",
-    "appVersion": "1.2"
+    "appVersion": "1.2",
+    "discoveryHost": "host"
 }
 )");
   EndpointList list;
   EXPECT_TRUE(ParseEndpointFromJson(entry, &list));
   EXPECT_TRUE(EndpointJsonCheckKeyInfo(entry, info));
   EXPECT_FALSE(EndpointJsonCheckKeyInfo(reply, info));
-  for (const EndpointKeyInfo& other : {EndpointKeyInfo{wqx::WQXEnvType::daily, "app", "device", "1.2"},
-                                       EndpointKeyInfo{wqx::WQXEnvType::online, "App", "device", "1.2"},
-                                       EndpointKeyInfo{wqx::WQXEnvType::online, "app", "", "1.2"},
-                                       EndpointKeyInfo{wqx::WQXEnvType::online, "app", "device", "1.3"}})
+  constexpr auto kOnline = wqx::WQXEnvType::online;
+  for (const EndpointKeyInfo& other :
+       {EndpointKeyInfo{wqx::WQXEnvType::daily, "app", "device", "1.2", "host"},
+        EndpointKeyInfo{kOnline, "App", "device", "1.2", "host"},
+        EndpointKeyInfo{kOnline, "app", "", "1.2", "host"},
+        EndpointKeyInfo{kOnline, "app", "device", "1.3", "host"},
+        EndpointKeyInfo{kOnline, "app", "device", "1.2", "other"}})
     EXPECT_FALSE(EndpointJsonCheckKeyInfo(entry, other));
 
   EXPECT_FALSE(EndpointJsonSetKeyInfo("[]", info, &entry));
@@ -110,42 +113,31 @@ TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
   EXPECT_FALSE(EndpointJsonSetKeyInfo(deep, info, &entry));
 }
 
-struct Answer {
-  std::string name;
-};
-
-TEST(Answers, EndInOneOfTwoFunctions) {
-  std::string heard;
-  const auto on_success = [&heard](const Answer& answer) { heard = answer.name; };
-  const auto on_failure = [&heard](const nolm::base::ErrorResult& error) {
-    const wqx::WQXError shown = common_helper::TransNolmErrToWQXErr(error);
-    heard = nolm::base::Concat(error.status, " ", error.code, " ", error.reason, ", ", shown.domain, " ",
-                               shown.code);
+TEST(BackendChoice, FollowsEndpointsAndSuccess) {
+  constexpr auto kNone = KqvEngineType::kNone, kRoom = KqvEngineType::kRoom,
+                 kMessaging = KqvEngineType::kMessaging;
+  const struct {
+    const char* what;
+    Situation now;
+    Choice choice;
+  } cases[] = {
+      {"discovery still asks", {.endpoints_known = false}, Choice::kStay},
+      {"a room service is listed", {}, Choice::kRoom},
+      {"none is listed", {.room_listed = false}, Choice::kMessaging},
+      {"none is listed, and there is no other",
+       {.has_messaging = false, .room_listed = false},
+       Choice::kRoom},
+      {"the room backend doesn't start", {.has_room = false}, Choice::kMessaging},
+      {"nothing starts", {.has_room = false, .has_messaging = false}, Choice::kPause},
+      {"all is well", {.in_use = kRoom}, Choice::kStay},
+      {"nobody gets in", {.in_use = kRoom, .nobody_gets_in = true}, Choice::kMessaging},
+      {"nor is there another",
+       {.in_use = kRoom, .has_messaging = false, .nobody_gets_in = true},
+       Choice::kAskAgain},
+      {"nobody gets in there either", {.in_use = kMessaging, .nobody_gets_in = true}, Choice::kStay},
   };
-  KQVRequestHandler<Answer> handler(on_success, on_failure);
-  const auto response = std::make_shared<KQVResponse>();
-  response->body = R"({"name":"ann"})";
-  handler.OnSuccess(nullptr, response);
-  EXPECT_EQ(heard, "ann");
-  for (const char* body : {"", "nonsense"}) {
-    response->body = body;
-    handler.OnSuccess(nullptr, response);
-    EXPECT_EQ(heard, "-1001 ClientError.JsonDecodeError Json Decode Error, 0 100010");
-  }
-  response->error = {401, "1234", "no"};
-  handler.OnFailure(nullptr, response);
-  EXPECT_EQ(heard, "401 1234 no, 1 1234");
-  handler.OnShutdownFailure();
-  EXPECT_EQ(heard, "0 ServiceShutdown ServiceShutdown, 0 100010");
-
-  KQVRequestHandler<Answer> silent(nullptr, nullptr);
-  silent.OnSuccess(nullptr, response);
-  silent.OnFailure(nullptr, response);
-  silent.OnShutdownFailure();
-
-  for (const auto& [code, number] : {std::pair("404 Not Found", 404), std::pair(" -12", -12),
-                                     std::pair("abc", 100010), std::pair("", 100010), std::pair("0", 0)})
-    EXPECT_EQ(common_helper::TransNolmErrToWQXErr({500, code, ""}).code, number) << code;
+  for (const auto& [what, now, choice] : cases) EXPECT_EQ(Choose(now), choice) << what;
+  EXPECT_EQ(Situation().in_use, kNone);
 }
 
 }  // namespace

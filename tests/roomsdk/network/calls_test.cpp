@@ -5,9 +5,7 @@
 #include <future>
 #include <thread>
 
-#include "messaging/engine/wqx_engine.h"
 #include "platform/queue.h"
-#include "roomsdk/common/helpers.h"
 #include "roomsdk/network/chat.h"
 #include "roomsdk/network/meta_ai.h"
 #include "roomsdk/network/room.h"
@@ -33,6 +31,12 @@ struct Calls : testing::Test {
           outcome.set_value(nolm::base::Concat(error.domain, ' ', error.code, ' ', error.reason));
         });
     return outcome.get_future().get();
+  }
+  // What was dropped fails there.
+  static void WaitForMainQueue() {
+    std::promise<void> behind;
+    platform::MainQueue().Post([&] { behind.set_value(); });
+    behind.get_future().get();
   }
   // The body of the last request to the room service.
   std::string Sent(const std::string& url) { return world.service.WaitFor(url).back().body; }
@@ -127,11 +131,13 @@ TEST_F(Calls, TellAndLogAFailure) {
   EXPECT_EQ(world.Log("GetToken"), "3 GetToken failed, error code: abc reason:expired\n");
 }
 
-TEST(ErrorCode, IsTheNumberThatTheTextBeginsWith) {
-  const std::pair<const char*, int> codes[] = {
-      {"-12", -12}, {" +404 Not Found", 404}, {"", 100010}, {"-", 100010}, {"ServiceShutdown", 100010}};
-  for (const auto& [text, code] : codes)
-    EXPECT_EQ(common_helper::TransNolmErrToWQXErr({500, text, "reason"}).code, code) << text;
+TEST_F(Calls, TellTheNumberThatAnErrorsCodeBeginsWith) {
+  const std::pair<const char*, const char*> codes[] = {
+      {"-12", "-12"}, {" +404 Not Found", "404"}, {"", "100010"}, {"-", "100010"}, {"No number", "100010"}};
+  for (const auto& [text, code] : codes) {
+    world.service.SetAnswer("/r/RtcRyx/getToken", {"", 500, text, "no"});
+    EXPECT_EQ(Run(rtc->GetToken, {"c"}), nolm::base::Concat("1 ", code, " no")) << text;
+  }
 }
 
 TEST_F(Calls, FailWhenNobodyIsThereToCarryThem) {
@@ -139,10 +145,27 @@ TEST_F(Calls, FailWhenNobodyIsThereToCarryThem) {
   const auto stranger =
       std::make_shared<tessmar::room::RoomRpcInterface>(tessmar::wqx::WQXUserId{"u2", "app"});
   EXPECT_EQ(Run(stranger->LeaveRoom, {"r"}), nobody);
-  world.SwitchToLongLink();
-  EXPECT_EQ(Run(stranger->LeaveRoom, {"r"}), nobody);
-  tessmar::wqx::SetWQXEngine(nullptr);
+  tessmar::kqv::KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(Run(room->LeaveRoom, {"r"}), nobody);
+}
+
+// A caller that tries again in its failure callback would never come out of it.
+TEST_F(Calls, NeverEndInsideTheCall) {
+  tessmar::kqv::KQVEngine::ReleaseKQVEngine();
+  std::atomic<int> tries = 0;
+  std::atomic<bool> inside = false;
+  std::promise<void> over;
+  std::function<void()> leave = [&] {
+    inside = true;
+    room->LeaveRoom({"r"}, nullptr, [&](const WQXError&) {
+      EXPECT_FALSE(inside);
+      if (++tries == 1000) return over.set_value();
+      leave();
+    });
+    inside = false;
+  };
+  platform::MainQueue().Post(leave);
+  over.get_future().get();
 }
 
 TEST_F(Calls, FailWhenTheEngineEndsAndMayBeFollowedFromThere) {
@@ -173,9 +196,7 @@ TEST_F(Calls, HaveOneOutcomeEachWhileTheEngineEndsUnderThem) {
   world.SwitchToLongLink();
   for (auto& thread : threads) thread.join();
   while (outcomes < kThreads * kCalls) std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  std::promise<void> behind;  // what was dropped fails on the main queue
-  platform::MainQueue().Post([&] { behind.set_value(); });
-  behind.get_future().get();
+  WaitForMainQueue();
   EXPECT_EQ(outcomes, kThreads * kCalls);
 }
 
@@ -215,7 +236,8 @@ TEST_F(Calls, KeepTheCallbackAndNotTheInterface) {
   own->MuteAll({"T"}, std::make_shared<Heard>(heard));
   own.reset();
   world.answer();
-  EXPECT_EQ(heard, 1);
+  WaitForMainQueue();
+  EXPECT_EQ(heard, 11) << "an answer that nobody can take any more is a failure";
   EXPECT_EQ(world.Log("self"), "1 self is destoryed\n");
 }
 

@@ -6,12 +6,12 @@
 #include <filesystem>
 #include <future>
 
-#include "messaging/engine/wqx_engine.h"
+#include "messaging/engine/long_link_call.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/user_agent.h"
-#include "roomsdk/kqv/kqv_engine_impl.h"
+#include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 
 using namespace tessmar::kqv;
@@ -93,20 +93,32 @@ class LongLink : public nolm::ryx::UserAgent {
   World& world_;
 };
 
-// The messaging engine, its manager and its service in one.
-class Messaging : public WQXEngineEx,
-                  public WQXManagerEx,
-                  public XOJRYXService,
-                  public std::enable_shared_from_this<Messaging> {
+// A messaging backend on which everybody is signed in at once.
+class Messaging final : public Backend {
  public:
   explicit Messaging(World& world) : agent_(std::make_shared<LongLink>(world)) {}
 
  private:
-  std::shared_ptr<WQXManagerEx> GetWQXManagerEx(const WQXUserId& user) override {
-    return user == kUser ? shared_from_this() : nullptr;
+  struct User final : BackendUser {
+    explicit User(std::shared_ptr<nolm::ryx::UserAgent> agent) : agent(std::move(agent)) {}
+    void Login() override {}
+    void Logout(Done done) override { done.Succeed(); }
+    void End(Done done) override { done.Succeed(); }
+    bool IsLocalLogin() override { return true; }
+    void Send(std::string_view path, nolm::idl::WriteFunction write, nolm::idl::AnswerFunction on_answer,
+              std::function<void(const nolm::base::ErrorResult&)> on_failure) override {
+      SendOverLongLink(*agent, path, write, std::move(on_answer), std::move(on_failure));
+    }
+    const std::shared_ptr<nolm::ryx::UserAgent> agent;
+  };
+
+  void Use(const Settings&) override {}
+  void Start(Done done) override { done.Succeed(); }
+  void MakeUser(const WQXUserId&, std::shared_ptr<UserSide>,
+                nolm::base::Outcome<WQXError, std::shared_ptr<BackendUser>> made) override {
+    made.Succeed(std::make_shared<User>(agent_));
   }
-  std::shared_ptr<XOJRYXService> GetRYXService() override { return shared_from_this(); }
-  std::shared_ptr<nolm::ryx::UserAgent> GetUserAgent() override { return agent_; }
+  void End(Done done) override { done.Succeed(); }
 
   const std::shared_ptr<nolm::ryx::UserAgent> agent_;
 };
@@ -125,8 +137,6 @@ World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
                               const std::lock_guard lock(mutex_);
                               log_ += std::to_string(severity) + line.substr(line.find(' '));
                             }});
-  SetWQXEngine(std::make_shared<Messaging>(*this));
-
   nolm::base::Deployment deployment;
   deployment.discovery_host = deployment.link_host = service.host();
   deployment.discovery_port = deployment.link_port = service.port();
@@ -135,7 +145,12 @@ World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
   std::string folder = (std::filesystem::temp_directory_path() / "network.XXXXXX").string();
   data_path_ = mkdtemp(folder.data());
 
-  engine = KQVEngine::CreateKQVEngine(KqvEngineType::kRoom);
+  Start(KQVEngine::CreateKQVEngine(KqvEngineType::kRoom), modules);
+}
+
+void World::Start(std::shared_ptr<KQVEngine> next,
+                  const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
+  engine = std::move(next);
   const auto settings = engine->GetSettingService();
   settings->SetAppID("app");
   settings->SetDeviceId("device");
@@ -156,7 +171,6 @@ World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
 
 World::~World() {
   KQVEngine::ReleaseKQVEngine();
-  SetWQXEngine(nullptr);
   zunaloop::SetLogSettings({});
   std::filesystem::remove_all(data_path_);
 }
@@ -171,7 +185,13 @@ void World::Login() {
 void World::SwitchToLongLink() {
   constexpr auto kMessaging = KqvEngineType::kMessaging;
   KQVEngine::ReleaseKQVEngine();
-  CreateKQVEngine(kMessaging, {.backends = {{kMessaging, [] { return std::make_shared<KQVEngineImpl>(); }}}});
+  Start(
+      CreateKQVEngine(kMessaging,
+                      {.backends = {{kMessaging, {[this] { return std::make_shared<Messaging>(*this); }}}}}),
+      {});
+  const auto auth = engine->GetKQVManager("u1")->GetAuthService();
+  auth->Login();
+  while (!auth->IsLocalLogin()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_EQ(KQVEngine::GetEngineType(), kMessaging);
 }
 
@@ -193,7 +213,7 @@ void World::Receive(const std::string& request, std::function<void()> deliver) {
     sent = request;
     if (in_flight) return answer.swap(deliver);
   }
-  deliver();
+  platform::MainQueue().Post(std::move(deliver));
 }
 
 void World::Drop() {

@@ -22,7 +22,7 @@ class World {
   room_service::RoomService service;
   std::shared_ptr<tessmar::kqv::KQVEngine> engine;
   void Login();             // returns when the room link is there
-  void SwitchToLongLink();  // for good, to an engine without users
+  void SwitchToLongLink();  // for good, to an engine without modules
 
   // ---- The long link ----
   std::string reply = "\x80";  // to every request; "error CODE" fails it
@@ -37,6 +37,9 @@ class World {
   void Receive(const std::string& request, std::function<void()> deliver);
 
  private:
+  void Start(std::shared_ptr<tessmar::kqv::KQVEngine> next,
+             const std::vector<std::shared_ptr<tessmar::wqx::WQXModuleInfo>>& modules);
+
   std::string data_path_;
   std::mutex transport_mutex_, mutex_;
   std::string log_;

@@ -5,15 +5,16 @@
 #include <cstdio>
 #include <mutex>
 
+#include "messaging/engine/listener_forms.h"
 #include "messaging/engine/wqx_log.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/task_loop.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
-#include "roomsdk/kqv/kqv_services.h"
-#include "roomsdk/kqv/kqv_thread_service.h"
 
 namespace tessmar::kqv {
 
+using wqx::TellFailure, wqx::TellSuccess;
 using zunaloop::Log;
 
 namespace {
@@ -24,9 +25,7 @@ namespace {
 
 struct Instance {
   std::mutex mutex;
-  std::shared_ptr<KQVEngine> engine;
-  std::shared_ptr<KQVEngineProxy> proxy;  // the same engine, unless a backend was asked for by itself
-  KqvEngineType type = KqvEngineType::kNone;
+  std::shared_ptr<KQVEngineProxy> engine;
 };
 Instance& TheInstance() {
   static Instance& instance = *new Instance;  // threads may still ask while the process ends
@@ -76,13 +75,11 @@ std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions opt
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
   const bool exists = the.engine != nullptr;
-  const auto backend = options.backends.find(type);
-  if (!exists && backend != options.backends.end()) {
-    if (type == KqvEngineType::kRoom)
-      the.engine = the.proxy = KQVEngineProxy::Create(std::move(options));
-    else
-      the.engine = backend->second();
-    the.type = type;
+  if (!exists && options.backends.contains(type)) {
+    // Only the room service gives way to another backend.
+    if (type != KqvEngineType::kRoom)
+      std::erase_if(options.backends, [type](const auto& backend) { return backend.first != type; });
+    the.engine = KQVEngineProxy::Create(std::move(options));
   }
   const auto engine = the.engine;
   lock.unlock();
@@ -106,19 +103,16 @@ std::shared_ptr<KQVEngine> KQVEngine::GetKQVEngine() {
 
 KqvEngineType KQVEngine::GetEngineType() {
   std::lock_guard lock(TheInstance().mutex);
-  return TheInstance().proxy ? TheInstance().proxy->GetEngineType() : TheInstance().type;
+  return TheInstance().engine ? TheInstance().engine->GetEngineType() : KqvEngineType::kNone;
 }
 
 void KQVEngine::ReleaseKQVEngine() {
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine Start");
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
-  auto engine = std::exchange(the.engine, nullptr);
-  const auto proxy = std::exchange(the.proxy, nullptr);
-  the.type = KqvEngineType::kNone;
+  const auto engine = std::exchange(the.engine, nullptr);
   lock.unlock();  // what the end of an engine calls may ask for it
-  if (proxy) proxy->Uninit();
-  engine = nullptr;
+  if (engine) engine->Uninit();
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine End");
 }
 
@@ -133,9 +127,7 @@ void KQVEngine::Start(const std::shared_ptr<KQVEngineStartListener>& listener) {
 }
 void KQVEngine::CreateKQVManager(const std::string& uid,
                                  const std::shared_ptr<KQVManagerCreateListener>& listener) {
-  OnManager on_success;
-  if (listener) on_success = [listener](const auto& manager) { listener->OnSuccess(manager); };
-  CreateKQVManager(uid, std::move(on_success), TellFailure(listener));
+  CreateKQVManager(uid, TellSuccess(listener), TellFailure(listener));
 }
 void KQVEngine::ReleaseKQVManager(const std::string& uid,
                                   const std::shared_ptr<KQVReleaseManagerListener>& listener) {
