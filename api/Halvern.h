@@ -10,8 +10,11 @@
 // From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"
+#include "api/LivePlayer/TEQOLivePlayer.h"
+#include "api/LivePusher/TEQOLivePusher.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
 #include "api/RoomEngine/TEQORoomEngine.h"
+#include "api/RoomScene/TEQORoomScene.h"
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/TEQOLoggerManager.h"

@@ -18,6 +18,7 @@
 #include <thread>
 
 #include "api/Halvern.h"
+#include "examples/host_engines.h"
 #include "nolm/base/text.h"
 #include "platform/json.h"
 #include "tests/service/room_service.h"
@@ -39,7 +40,8 @@ constexpr const char* kUsage = R"(usage: room_console --demo [--json]
        room_console --discovery HOST:PORT --ca FILE --app-id A --app-key K --device D --data DIR
                     --user U --access-token T --refresh-token R [--json | --text]
 commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
-          comments, mute USER SECONDS, mute-all on|off, logout, quit
+          comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, scene TITLE, logout,
+          quit
 )";
 
 // ---- Options ----
@@ -159,6 +161,8 @@ std::string Readable(const Value& value) {
 
 class Console final : public TEQORoomEngineDelegate,
                       public TEQORoomChannelDelegate,
+                      public TEQOLivePusherDelegate,
+                      public TEQOLivePlayerDelegate,
                       public std::enable_shared_from_this<Console> {
  public:
   explicit Console(const Options& options) : options_(options) {}
@@ -167,7 +171,10 @@ class Console final : public TEQORoomEngineDelegate,
     // A folder for each service: the SDK remembers where the last one's link was.
     TEQOEnvironments::shareInstance().setDataPath(options_.data + "/" + options_.discovery);
     engine_.setDelegate(weak_from_this());
-    if (!options_.json) engine_.setLogLevel(TEQOLoggerManager::kError);
+    if (!options_.json) {
+      engine_.setLogLevel(TEQOLoggerManager::kError);
+      platform::SetSystemLog([](std::string_view) {});  // what the engines have to say
+    }
     engine_.globalInitOnceWithConfig({options_.app_id, options_.app_key, options_.device});
   }
 
@@ -230,22 +237,56 @@ class Console final : public TEQORoomEngineDelegate,
          : event == TEQORoomChannelEventEntered       ? "* you came in"
          : event == TEQORoomChannelEventLeft          ? "* you left"
                                                       : "");
-    if (event == TEQORoomChannelEventEntered || event == TEQORoomChannelEventLeft)
-      Finish([](auto& answer) { answer(); });
+    Finish("channel", event, {});
   }
-
   void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
-    TellError("channel", code, message);
-    Finish([&](auto& answer) { answer.Fail(message); });
+    Failed("channel", code, message);
   }
 
-  /// Ends the command that waits for the room.
-  template <class End>
-  void Finish(End end) {
+  void onTEQOLivePuhserEvent(std::int64_t event, const Dict& info) override {
+    Happened("pusher", event, info);
+  }
+  void onTEQOLivePusherError(std::int64_t code, const std::string& message) override {
+    Failed("pusher", code, message);
+  }
+  void onTEQOLivePlayerEvent(std::int64_t event, const Dict& info) override {
+    Happened("player", event, info);
+  }
+  void onTEQOLivePlayerError(std::int64_t code, const std::string& message) override {
+    Failed("player", code, message);
+  }
+
+  void Happened(const char* source, std::int64_t event, const Dict& info) {
+    Tell({{"type", source}, {"code", event}, {"info", info}}, "");
+    Finish(source, event, info);
+  }
+  void Failed(const char* source, std::int64_t code, const std::string& message) {
+    TellError(source, code, message);
     std::unique_lock lock(mutex_);
-    const auto answer = std::exchange(entering_or_leaving_, {});
+    if (!expected_ || expected_->source != source) return;
+    const auto answer = std::exchange(expected_, {})->answer;
     lock.unlock();
-    if (answer) end(*answer);
+    answer.Fail(message);
+  }
+
+  // ---- Commands that end with what the room or a component tells ----
+
+  struct Expected {
+    std::string_view source;
+    std::map<std::int64_t, std::string> events;  // with what is wrong, if it is
+    Answer answer;
+  };
+  void Expect(Expected expected) {
+    const std::lock_guard lock(mutex_);
+    expected_ = std::move(expected);
+  }
+  void Finish(std::string_view source, std::int64_t event, const Value& value) {
+    std::unique_lock lock(mutex_);
+    if (!expected_ || expected_->source != source || !expected_->events.contains(event)) return;
+    const auto expected = std::move(*std::exchange(expected_, {}));
+    lock.unlock();
+    const std::string& problem = expected.events.at(event);
+    problem.empty() ? expected.answer(value) : expected.answer.Fail(problem);
   }
 
   // ---- Output ----
@@ -287,6 +328,13 @@ class Console final : public TEQORoomEngineDelegate,
         return "* " + text("muteUser") + " is muted for " + number("muteTime") + " s";
       case TEQORoomMessageAllMuted:
         return data["mute"].ToBool() ? "* everybody is muted" : "* everybody may speak";
+      case TEQORoomMessageLiveStarted:
+        return "* the live stream begins";
+      case TEQORoomMessageLiveStopped:
+        return "* the live stream is over";
+      case TEQORoomMessagePluginInstanceChanged:
+      case TEQORoomMessageLiveCreated:
+        return "";
       default:
         return "* message " + std::to_string(info["type"].ToInt()) + " " + Printable(info["data"].ToText());
     }
@@ -297,10 +345,7 @@ class Console final : public TEQORoomEngineDelegate,
   void Enter(const std::string& room, const std::string& nick, const Answer& answer) {
     EndVisit();
     if (channel_) channel_->setDelegate({});
-    {
-      const std::lock_guard lock(mutex_);
-      entering_or_leaving_ = answer;
-    }
+    Expect({"channel", {{TEQORoomChannelEventEntered, ""}}, answer});
     channel_ = engine_.getRoomChannelWithRoomID(room);
     channel_->setDelegate(weak_from_this());
     channel_->enterRoomWithUserNick(nick);
@@ -308,10 +353,7 @@ class Console final : public TEQORoomEngineDelegate,
 
   void Leave(const Answer& answer) {
     std::this_thread::sleep_until(last_like_ + kLikesLimit);
-    {
-      const std::lock_guard lock(mutex_);
-      entering_or_leaving_ = answer;
-    }
+    Expect({"channel", {{TEQORoomChannelEventLeft, ""}}, answer});
     channel_->leaveRoom();
   }
 
@@ -365,6 +407,47 @@ class Console final : public TEQORoomEngineDelegate,
                                   });
   }
 
+  void Live(const std::string& what, const Answer& answer) {
+    const auto pusher = channel_->livePusher();
+    if (!pusher) return answer.Fail("only the room's owner streams");
+    pusher->setDelegate(weak_from_this());
+    if (what == "start") {
+      Expect({"pusher",
+              {{TEQOLivePusherEventStreamingStarted, ""}, {TEQOLivePusherEventStreamingResumed, ""}},
+              answer});
+      pusher->startLocalPreviewWithOptions(TEQOLivePusherOptions::defaultOptions());
+      pusher->startLiveStreaming();
+    } else if (what == "stop") {
+      Expect({"pusher", {{TEQOLivePusherEventLiveDestroyed, ""}}, answer});
+      pusher->stopLiveStreaming();
+    } else {
+      answer.Fail("usage: live start|stop");
+    }
+  }
+
+  void Play(const Answer& answer) {
+    const auto player = channel_->livePlayer();
+    player->setDelegate(weak_from_this());
+    Expect({"player",
+            {{TEQOLivePlayerEventFirstFrameRendered, ""},
+             {TEQOLivePlayerEventNoLive, "no live"},
+             {TEQOLivePlayerEventNotStarted, "the live has not begun"},
+             {TEQOLivePlayerEventEnded, "the live is over"}},
+            answer});
+    player->start();
+  }
+
+  void Scene(const std::string& title, const Answer& answer) {
+    const auto scene = engine_.getRoomSceneLive();
+    scene->createLiveWithTitle(
+        title, "", "", options_.user, {},
+        [scene, answer](const Dict& made) {
+          scene->getLiveDetailWithLiveID(
+              made["live_id"].ToText(), [answer](const Dict& detail) { answer(detail); }, answer.Failure());
+        },
+        answer.Failure());
+  }
+
   /// Why there is no login, or nothing once there is one.
   std::string WaitForLogin() {
     std::unique_lock lock(mutex_);
@@ -385,7 +468,7 @@ class Console final : public TEQORoomEngineDelegate,
   std::atomic<bool> connected_ = false;
   bool authenticated_ = false;
   std::string over_;  // why there won't be a login any more
-  std::optional<Answer> entering_or_leaving_;
+  std::optional<Expected> expected_;
   mutable std::mutex print_mutex_;
 };
 
@@ -430,6 +513,14 @@ const Console::Command Console::kCommands[] = {
        if (a[0] != "on" && a[0] != "off") return answer.Fail("usage: mute-all on|off");
        self.channel_->chat()->banAllComment(a[0] == "on", answer.Success(), answer.Failure());
      }},
+    {"live", "w", true, [](auto& self, auto& a, auto& answer) { self.Live(a[0], answer); }},
+    {"play", "", true, [](auto& self, auto&, auto& answer) { self.Play(answer); }},
+    {"stop", "", true,
+     [](auto& self, auto&, auto& answer) {
+       self.channel_->livePlayer()->stop();
+       answer();
+     }},
+    {"scene", "t", false, [](auto& self, auto& a, auto& answer) { self.Scene(a[0], answer); }},
     {"logout", "", false,
      [](auto& self, auto&, auto& answer) {
        self.EndVisit();
@@ -534,6 +625,9 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
   alice("title Alice and Bob");
   alice("mute bob 60");
   alice("comments");
+  alice("live start");
+  alice("play");
+  alice("live stop");
   alice("leave");
   return well && !console.failed();
 }
@@ -567,6 +661,7 @@ int main(int argc, char** argv) {
     return 2;
   }
 
+  RegisterHostEngines();
   const auto console = std::make_shared<Console>(options);
   console->Start();
   const bool well = !service || ShowSession(*console, *service);

@@ -151,7 +151,7 @@ void TEQOChat::FlushLikes(std::uint64_t generation) {
       [](const std::string& message) { TEQOLogError("TEQOChat::sendlike failed%@", message); });
 }
 
-void TEQOChat::destroy() {
+void TEQOChat::End() {
   std::unique_lock lock(mutex_);
   ++like_generation_;
   const auto timer = std::exchange(like_timer_, 0);

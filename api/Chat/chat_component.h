@@ -7,6 +7,7 @@
 #include <string>
 
 #include "api/Chat/TEQOChat.h"
+#include "api/Utilities/component.h"
 
 namespace tessmar::chat {
 struct GetTopicInfoRsp;
@@ -14,11 +15,12 @@ struct GetTopicInfoRsp;
 
 class TEQOChat final : public TEQOChatProtocol, public std::enable_shared_from_this<TEQOChat> {
  public:
-  explicit TEQOChat(std::string userID) : userID_(std::move(userID)) {}
+  static constexpr auto kName = "TEQOChat";
+  explicit TEQOChat(const std::shared_ptr<halvern::Room>& room) : userID_(room->user) {}
 
   void setChatID(const std::string& chatID);
   /// Ends the sending of likes. Those not sent yet stay counted.
-  void destroy();
+  void End();
 
   void getCurrentChatInfo(std::function<void(const platform::Dict& info)> onSuccess,
                           OnFailure onFailure) override;

@@ -44,6 +44,9 @@ enum TEQORoomMessageType : std::int64_t {
   TEQORoomMessageUserMuted = 0x1002,
   TEQORoomMessageAllMuted = 0x1003,
   TEQORoomMessageCustomReceived = 0x1004,
+  TEQORoomMessageLiveCreated = 0x2001,
+  TEQORoomMessageLiveStarted = 0x2003,
+  TEQORoomMessageLiveStopped = 0x2004,
 };
 
 enum TEQORoomChannelErrorCode : std::int64_t {

@@ -32,13 +32,13 @@ TEQORoomBasicInfo halvern::ToBasicInfo(const GetRoomDetailRsp& detail) {
 // ---- What the host hears ----
 
 // Nothing of a visit that is over by then.
-void TEQORoomChannel::Send(int visit, TEQORoomChannelEvent event, platform::Dict info) {
-  host_.TellIf([self = shared_from_this(), visit] { return self->IsHere(visit); },
-               &TEQORoomChannelDelegate::onTEQORoomChannelEvent, event, std::move(info));
+void TEQORoomChannel::Send(const RoomPtr& room, TEQORoomChannelEvent event, platform::Dict info) {
+  host_.TellIf([room] { return !room->left; }, &TEQORoomChannelDelegate::onTEQORoomChannelEvent, event,
+               std::move(info));
 }
-void TEQORoomChannel::Fail(int visit, TEQORoomChannelErrorCode code, const std::string& message) {
-  host_.TellIf([self = shared_from_this(), visit] { return self->IsHere(visit); },
-               &TEQORoomChannelDelegate::onTEQORoomChannelError, code, message);
+void TEQORoomChannel::Fail(const RoomPtr& room, TEQORoomChannelErrorCode code, const std::string& message) {
+  host_.TellIf([room] { return !room->left; }, &TEQORoomChannelDelegate::onTEQORoomChannelError, code,
+               message);
 }
 void TEQORoomChannel::Left() {
   host_.Tell(&TEQORoomChannelDelegate::onTEQORoomChannelEvent, TEQORoomChannelEventLeft, {});
@@ -46,18 +46,14 @@ void TEQORoomChannel::Left() {
 
 // ---- Entering and leaving ----
 
-bool TEQORoomChannel::IsHere(int visit) const {
-  const std::lock_guard lock(mutex_);
-  return visit == visit_;
-}
-
 void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
                                             const std::map<std::string, std::string>& extension) {
   std::unique_lock lock(mutex_);
   listening_ = true;
-  const int visit = visit_;
+  const auto room = room_;
   const bool entered = entered_;
   lock.unlock();
+  room->nick = nick;
   TEQOMonitorHubManager::sharedInstance()->startMonitoring(identity_);
   TEQOLogDebug("TEQORoomChannel(%p)::enterRoomWithUserNick(%@, %d),extension(%@)", this, nick, entered,
                platform::ToJson(halvern::ToDict(extension)));
@@ -69,62 +65,58 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   if (ext && !ext->HasListener(roomID_)) ext->SetListener(roomID_, self);
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
-      [self, visit](const EnterRoomRsp&) { self->Entered(visit); },
-      [self, visit](const std::string& message) { self->FailedToEnter(visit, message); });
+      [self, room](const EnterRoomRsp&) { self->Entered(room); },
+      [self, room](const std::string& message) { self->FailedToEnter(room, message); });
 }
 
-void TEQORoomChannel::FailedToEnter(int visit, const std::string& message) {
+void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message) {
   std::unique_lock lock(mutex_);
-  if (visit != visit_) return;
+  if (room->left) return;
   listening_ = entered_;  // it may have been in the room before
   const bool listening = listening_;
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   if (ext && !listening) ext->RemoveListener(roomID_, this);
-  Fail(visit, TEQORoomChannelErrorFailedToEnterRoom, message);
+  Fail(room, TEQORoomChannelErrorFailedToEnterRoom, message);
 }
 
-void TEQORoomChannel::Entered(int visit) {
+void TEQORoomChannel::Entered(const RoomPtr& room) {
   {
     const std::lock_guard lock(mutex_);
-    if (visit != visit_) return;
+    if (room->left) return;
     entered_ = true;
   }
   const auto self = shared_from_this();
   if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) {
     ext->SetListener(roomID_, self);
-    if (!IsHere(visit)) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
+    if (room->left) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
   }
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::GetRoomDetail, {roomID_},
-      [self, visit](const GetRoomDetailRsp& detail) { self->Bind(visit, detail); },
-      [self, visit](const std::string& message) {
-        if (!self->IsHere(visit)) return;
+      [self, room](const GetRoomDetailRsp& detail) { self->Bind(room, detail); },
+      [self, room](const std::string& message) {
+        if (room->left) return;
         TEQOLogError("TEQORoomChannel::error FailedToGetRoomDetail");
-        self->Fail(visit, TEQORoomChannelErrorFailedToGetRoomDetail, message);
+        self->Fail(room, TEQORoomChannelErrorFailedToGetRoomDetail, message);
       });
 }
 
-void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (visit != visit_) return;
-    ownerID_ = detail.ownerId;
-    for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
-      if (plugin.pluginId == PluginType::LIVE) liveID_ = plugin.instanceId;
-      if (plugin.pluginId == PluginType::RTC) rtcID_ = plugin.instanceId;
-      if (plugin.pluginId == PluginType::WITHEBOARD) whiteboardID_ = plugin.instanceId;
-    }
-  }
+void TEQORoomChannel::Bind(const RoomPtr& room, const GetRoomDetailRsp& detail) {
+  if (room->left) return;
+  room->owner = detail.ownerId;
   TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)",
               nolm::base::Printable(detail.ownerId));
-  for (const PluginInstance& plugin : detail.pluginInstanceModelList)
+  for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
+    if (plugin.pluginId == PluginType::LIVE) room->liveID = plugin.instanceId;
+    if (plugin.pluginId == PluginType::RTC) room->conferenceID = plugin.instanceId;
+    if (plugin.pluginId == PluginType::WITHEBOARD) room->whiteboardID = plugin.instanceId;
     if (plugin.pluginId == PluginType::CHAT)
-      if (const auto chat = Chat()) chat->setChatID(plugin.instanceId);
+      if (const auto chat = Get<TEQOChat>()) chat->setChatID(plugin.instanceId);
+  }
 
-  Send(visit, TEQORoomChannelEventEntered);
-  Send(visit, TEQORoomChannelEventRoomInfoUpdated,
+  Send(room, TEQORoomChannelEventEntered);
+  Send(room, TEQORoomChannelEventRoomInfoUpdated,
        {{"type", "updateRoomInfo"},
         {"title", detail.title},
         {"notice", detail.notice},
@@ -134,23 +126,22 @@ void TEQORoomChannel::Bind(int visit, const GetRoomDetailRsp& detail) {
         {"extension", halvern::ToDict(detail.extension)}});
 }
 
-std::shared_ptr<TEQOChat> TEQORoomChannel::Chat() {
+std::shared_ptr<TEQOLivePusherProtocol> TEQORoomChannel::livePusher() {
   std::unique_lock lock(mutex_);
-  if (chat_ || !entered_) return chat_;
-  const auto chat = chat_ = std::make_shared<TEQOChat>(userID_);
+  const bool owner = room_->IsOwner();
   lock.unlock();
-  TEQOLogInfo("TEQORoomChannel::create TEQOChat(%p)", chat.get());
-  return chat;
+  return owner ? Get<TEQOLivePusher>() : nullptr;
 }
 
 void TEQORoomChannel::leaveRoom() {
   TEQOLogInfo("TEQORoomChannel::Leaving room");
   std::unique_lock lock(mutex_);
-  ++visit_;
+  room_->left = true;
+  room_ = std::make_shared<Room>(identity_);
   listening_ = entered_ = false;
-  const auto chat = std::exchange(chat_, nullptr);
+  const auto components = std::exchange(components_, {});
   lock.unlock();
-  if (chat) chat->destroy();
+  std::apply([](const auto&... component) { (..., (component ? component->End() : void())); }, components);
 
   // The service knows users, not channels: when another one has come into the room, the user stays there.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
@@ -252,11 +243,9 @@ platform::Value Parse(const std::string& json) {
 void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const RoomNotificationModel& message,
                            const std::string& data) {
   TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%@)",
-          nolm::base::Printable(message.messageId), message.type, nolm::base::Printable(message.data));
-  {
-    const std::lock_guard lock(mutex_);
-    if (type == kUnknown || !listening_) return;
-  }
+          nolm::base::Printable(message.messageId), message.type,
+          nolm::base::Printable(halvern::WithoutQueries(message.data)));
+  if (type == kUnknown || !PushedRoom()) return;
   if (const auto host = delegate())
     halvern::CallHost([&] {
       host->onTEQORoomChannelEvent(TEQORoomChannelEventMessageReceived,
@@ -272,11 +261,13 @@ void TEQORoomChannel::OnChatMessage(const RoomNotificationModel& message) {
   Pass(TEQOLoggerManager::kInfo, TypeIn(kChat, message.type), message, message.data);
 }
 
+// The new live is there before its event, and the player of whoever watches goes along.
 void TEQORoomChannel::OnLiveMessage(const RoomNotificationModel& message) {
-  if (message.type == 1002) {
-    const std::string liveID = Parse(message.data).ToDict()["liveId"].ToText();
-    const std::lock_guard lock(mutex_);
-    if (listening_) liveID_ = liveID;
+  if (const auto room = PushedRoom()) {
+    if (message.type == 1002) room->liveID = Parse(message.data).ToDict()["liveId"].ToText();
+    const auto player = Find<TEQOLivePlayer>();
+    if (player && message.type == 1005) player->notifyLivePushStart(true);
+    if (player && message.type == 1006) player->notifyLivePushStart(false);
   }
   Pass(TEQOLoggerManager::kInfo, TypeIn(kLive, message.type), message, "");
 }
@@ -284,14 +275,18 @@ void TEQORoomChannel::OnLiveMessage(const RoomNotificationModel& message) {
 void TEQORoomChannel::OnRtcMessage(const RoomNotificationModel& message) {
   if (message.type == 5) {
     const platform::Value data = Parse(message.data);
-    if (const auto* conference = data.ToDict()["confInfoModel"].If<platform::Dict>()) {
-      const std::lock_guard lock(mutex_);
-      if (listening_) rtcID_ = (*conference)["confId"].ToText();
-    }
+    const auto* conference = data.ToDict()["confInfoModel"].If<platform::Dict>();
+    const auto room = PushedRoom();
+    if (conference && room) room->conferenceID = (*conference)["confId"].ToText();
   }
   Pass(TEQOLoggerManager::kDebug, TypeIn(kRtc, message.type), message, message.data);
 }
 
 void TEQORoomChannel::OnClassSceneMessage(const RoomNotificationModel& message) {
   Pass(TEQOLoggerManager::kDebug, TypeIn(kClass, message.type), message, message.data);
+}
+
+// These are for the room's documents, not for the host.
+void TEQORoomChannel::OnDocMessage(const RoomNotificationModel& message) {
+  Pass(TEQOLoggerManager::kDebug, kUnknown, message, "");
 }

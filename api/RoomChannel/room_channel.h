@@ -3,11 +3,13 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <tuple>
 
 #include "api/Chat/chat_component.h"
-#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/LivePlayer/live_player.h"
+#include "api/LivePusher/live_pusher.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
-#include "api/Utilities/delegate_slot.h"
+#include "api/Utilities/component.h"
 #include "roomsdk/network/room_notification.h"
 
 namespace tessmar::room {
@@ -23,7 +25,8 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
                               public std::enable_shared_from_this<TEQORoomChannel> {
  public:
   /// Telemetry speaks of `identity` from the moment when the room is entered; it names the room and the user.
-  explicit TEQORoomChannel(TEQOMonitorHubConfigModel identity) : identity_(std::move(identity)) {}
+  explicit TEQORoomChannel(TEQOMonitorHubConfigModel identity)
+      : identity_(std::move(identity)), room_(std::make_shared<Room>(identity_)) {}
 
   void setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) override {
     host_.Set(std::move(delegate));
@@ -43,10 +46,9 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void kickRoomUserWithUserID(const std::string& userID, std::int32_t kickedSeconds, OnSuccess onSuccess,
                               OnFailure onFailure) override;
 
-  std::shared_ptr<TEQOChatProtocol> chat() override { return Chat(); }
-  // The media components, the whiteboard and documents are not part of this version.
-  std::shared_ptr<TEQOLivePusherProtocol> livePusher() override { return nullptr; }
-  std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() override { return nullptr; }
+  std::shared_ptr<TEQOChatProtocol> chat() override { return Get<TEQOChat>(); }
+  std::shared_ptr<TEQOLivePusherProtocol> livePusher() override;
+  std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() override { return Get<TEQOLivePlayer>(); }
   std::shared_ptr<TEQOVodPlayerProtocol> vodPlayer() override { return nullptr; }
   std::shared_ptr<TEQORTCProtocol> rtc() override { return nullptr; }
   std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() override { return nullptr; }
@@ -57,17 +59,42 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void OnLiveMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnRtcMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnClassSceneMessage(const tessmar::room::RoomNotificationModel& message) override;
-  void OnDocMessage(const tessmar::room::RoomNotificationModel&) override {}
+  void OnDocMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnWbMessage(const tessmar::room::RoomNotificationModel&) override {}
 
  private:
-  std::shared_ptr<TEQOChat> Chat();
-  bool IsHere(int visit) const;
-  void Entered(int visit);
-  void FailedToEnter(int visit, const std::string& message);
-  void Bind(int visit, const tessmar::room::GetRoomDetailRsp& detail);
-  void Send(int visit, TEQORoomChannelEvent event, platform::Dict info = {});
-  void Fail(int visit, TEQORoomChannelErrorCode code, const std::string& message);
+  using Room = halvern::Room;
+  using RoomPtr = std::shared_ptr<Room>;
+
+  /// The component, made when it is first asked for; none before the room is entered.
+  template <class T>
+  std::shared_ptr<T> Get() {
+    std::unique_lock lock(mutex_);
+    auto& component = std::get<std::shared_ptr<T>>(components_);
+    if (component || !entered_) return component;
+    const auto made = component = std::make_shared<T>(room_);
+    lock.unlock();
+    TEQOLogInfo("TEQORoomChannel::create %@(%p)", T::kName, made.get());
+    return made;
+  }
+  /// The component if it was asked for.
+  template <class T>
+  std::shared_ptr<T> Find() const {
+    const std::lock_guard lock(mutex_);
+    return std::get<std::shared_ptr<T>>(components_);
+  }
+
+  /// What pushes are about. Null while they don't count.
+  RoomPtr PushedRoom() const {
+    const std::lock_guard lock(mutex_);
+    return listening_ ? room_ : nullptr;
+  }
+
+  void Entered(const RoomPtr& room);
+  void FailedToEnter(const RoomPtr& room, const std::string& message);
+  void Bind(const RoomPtr& room, const tessmar::room::GetRoomDetailRsp& detail);
+  void Send(const RoomPtr& room, TEQORoomChannelEvent event, platform::Dict info = {});
+  void Fail(const RoomPtr& room, TEQORoomChannelErrorCode code, const std::string& message);
   void Left();
   void Pass(std::int64_t log_level, std::int64_t type, const tessmar::room::RoomNotificationModel& message,
             const std::string& data);
@@ -76,9 +103,10 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   const std::string &roomID_ = identity_.roomID, &userID_ = identity_.userID;
   halvern::DelegateSlot<TEQORoomChannelDelegate> host_;
   mutable std::mutex mutex_;
-  int visit_ = 0;  // leaving ends one: answers to it that come later are dropped
+  RoomPtr room_;  // a new one for each visit: answers that come after its end are dropped
   bool listening_ = false, entered_ = false;
-  // Kept up to date for the components to come.
-  std::string ownerID_, liveID_, rtcID_, whiteboardID_;
-  std::shared_ptr<TEQOChat> chat_;
+  /// Those that were asked for, in the order in which they end when the room is left. A component has a name
+  /// (`kName`), a constructor that takes the room, and an `End`.
+  std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOChat>>
+      components_;
 };

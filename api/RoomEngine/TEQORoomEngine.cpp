@@ -7,6 +7,7 @@
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "api/RoomChannel/room_channel.h"
+#include "api/RoomScene/room_scene.h"
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
@@ -88,6 +89,17 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   void Logout(OnSuccess onSuccess, OnFailure onFailure);
   std::shared_ptr<TEQORoomChannelProtocol> MakeChannel(
       const std::string& roomID, std::optional<std::string> bizType, const std::string& bizID);
+  /// The user's scene of a kind, the same one as long as it is the same user.
+  template <class Module, class Scene>
+  std::shared_ptr<Scene> GetScene(std::shared_ptr<Scene> Impl::*kept) {
+    const std::lock_guard lock(mutex_);
+    auto& scene = this->*kept;
+    if (!scene || scene->userID != userID_)
+      scene = Module::GetModule(userID_)->GetRpcInterface() ? std::make_shared<Scene>(userID_) : nullptr;
+    return scene;
+  }
+  std::shared_ptr<TEQORoomSceneLive> sceneLive;
+  std::shared_ptr<TEQORoomSceneClass> sceneClass;
   void Release();
 
   // From the layers below
@@ -461,8 +473,12 @@ std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::getRoomChannelWithRoomI
   return impl_->MakeChannel(roomID, bizType, bizID);
 }
 
-std::shared_ptr<TEQORoomSceneLiveProtocol> TEQORoomEngine::getRoomSceneLive() { return nullptr; }
-std::shared_ptr<TEQORoomSceneClassProtocol> TEQORoomEngine::getRoomSceneClass() { return nullptr; }
+std::shared_ptr<TEQORoomSceneLiveProtocol> TEQORoomEngine::getRoomSceneLive() {
+  return impl_->GetScene<scenelive::SceneliveModule>(&Impl::sceneLive);
+}
+std::shared_ptr<TEQORoomSceneClassProtocol> TEQORoomEngine::getRoomSceneClass() {
+  return impl_->GetScene<sceneclass::SceneclassModule>(&Impl::sceneClass);
+}
 
 void TEQORoomEngine::getRoomListWithPageNum(
     std::int32_t pageNum, std::int32_t pageSize,

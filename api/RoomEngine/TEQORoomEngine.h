@@ -102,7 +102,7 @@ class HALVERN_API TEQORoomEngine {
                                                                     const std::string& bizType,
                                                                     const std::string& bizID);
 
-  // Whole rooms of a kind; not part of this version.
+  /// Whole rooms of a kind, for the signed-in user; none without one.
   std::shared_ptr<TEQORoomSceneLiveProtocol> getRoomSceneLive();
   std::shared_ptr<TEQORoomSceneClassProtocol> getRoomSceneClass();
 

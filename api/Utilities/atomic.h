@@ -14,9 +14,17 @@ class TEQOAtomic {
     const std::lock_guard lock(mutex_);
     return value_;
   }
-  void operator=(T value) {
+  void operator=(T value) { Exchange(std::move(value)); }
+  T Exchange(T value) {
     const std::lock_guard lock(mutex_);
-    std::swap(value_, value);  // the old one dies after the lock is given back
+    std::swap(value_, value);
+    return value;  // the old one, which so dies after the lock is given back
+  }
+  /// Sets it if it is still `before`. Answers what it is then.
+  T Replace(const T& before, T value) {
+    const std::lock_guard lock(mutex_);
+    if (value_ == before) std::swap(value_, value);
+    return value_;
   }
 
  private:

@@ -1,118 +1,16 @@
 // The public API as a host application uses it, against the room service on loopback.
-#include <gtest/gtest.h>
-
-#include <filesystem>
 #include <future>
-#include <map>
 #include <regex>
 #include <stdexcept>
 
-#include "api/Halvern.h"
 #include "messaging/loop/log_message.h"
-#include "platform/json.h"
-#include "tests/service/room_service.h"
-#include "tests/support/journal.h"
-#include "tests/support/temp_folder.h"
+#include "tests/api/host.h"
 #include "tests/support/threads.h"
 
 namespace {
 
 using namespace std::chrono_literals;
 using platform::Dict;
-
-std::string Named(const std::map<std::int64_t, const char*>& names, std::int64_t code) {
-  const auto found = names.find(code);
-  return found == names.end() ? std::to_string(code) : found->second;
-}
-
-struct Host : TEQORoomEngineDelegate {
-  void onTEQORoomEngineEvent(std::int64_t event, const Dict&) override {
-    events.Add(Named({{TEQORoomEngineEventStarted, "started"},
-                      {TEQORoomEngineEventLoggedIn, "logged in"},
-                      {TEQORoomEngineEventKickedOut, "kicked out"},
-                      {TEQORoomEngineEventDisconnected, "lost the connection"},
-                      {TEQORoomEngineEventConnected, "connected"},
-                      {TEQORoomEngineEventAuthenticated, "authenticated"}},
-                     event));
-  }
-  void onTEQORoomEngineError(std::int64_t code, const std::string& message) override {
-    events.Add(Named({{TEQORoomEngineErrorFailedToStart, "failed to start"},
-                      {TEQORoomEngineErrorFailedToLogin, "failed to log in"},
-                      {TEQORoomEngineErrorFailedToGetToken, "failed to get a token"}},
-                     code) +
-               ": " + message);
-  }
-  void onLog(const std::string& line) override { log.Add(line); }
-
-  Journal events, log;
-};
-
-struct HostWithTokens : Host {
-  using Answer = std::function<void(const TEQORoomEngineTokenReply& reply)>;
-  explicit HostWithTokens(Answer answer) : answer(std::move(answer)) {}
-  void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) override {
-    ++requests;
-    answer(reply);
-  }
-
-  const Answer answer;
-  std::atomic<int> requests = 0;
-};
-
-struct Visitor : TEQORoomChannelDelegate {
-  void onTEQORoomChannelEvent(std::int64_t event, const Dict& info) override {
-    events.Add(Named({{TEQORoomChannelEventEntered, "entered"},
-                      {TEQORoomChannelEventMessageReceived, "message"},
-                      {TEQORoomChannelEventLeft, "left"},
-                      {TEQORoomChannelEventRoomInfoUpdated, "room"}},
-                     event) +
-               " " + platform::ToJson(info));
-  }
-  void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
-    events.Add(Named({{TEQORoomChannelErrorFailedToEnterRoom, "failed to enter"},
-                      {TEQORoomChannelErrorFailedToGetRoomDetail, "failed to get the detail"},
-                      {TEQORoomChannelErrorFailedToLeaveRoom, "failed to leave"}},
-                     code) +
-               ": " + message);
-  }
-  Journal events;
-};
-
-class ApiTest : public testing::Test {
- protected:
-  ApiTest() {
-    SetDeployment(service.deployment());
-    TEQOEnvironments::shareInstance().setDataPath(folder);
-    engine.setDelegate(host);
-  }
-  ~ApiTest() override { engine.release(); }
-
-  void Start() {
-    engine.globalInitOnceWithConfig(config);
-    host->events.With("started", 1);
-  }
-  void Login(const std::string& user) {
-    const auto before = host->events.With("authenticated").size();
-    engine.loginWithUserID(user);
-    host->events.With("authenticated", before + 1);
-  }
-  std::shared_ptr<TEQORoomChannelProtocol> Enter(const std::shared_ptr<Visitor>& visitor) {
-    const auto channel = engine.getRoomChannelWithRoomID("r");
-    channel->setDelegate(visitor);
-    channel->enterRoomWithUserNick("Alice");
-    visitor->events.With("room", 1);
-    return channel;
-  }
-
-  const TEQORoomEngineConfig config{"app", "key", "device"};
-  const TempFolder temp;
-  const std::string& folder = temp.path;
-  room_service::RoomService service{{.plugins = {"chat", "live", "rtc", "wb"}}};
-  TEQORoomEngine& engine = TEQORoomEngine::sharedInstance();
-  std::shared_ptr<HostWithTokens> host = std::make_shared<HostWithTokens>([](auto& reply) {
-    reply({"access", "refresh"});
-  });
-};
 
 TEST_F(ApiTest, StartsOnceAndLogs) {
   Start();
@@ -301,6 +199,57 @@ TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {
   staying->leaveRoom();
   first->events.With("left", 1);
   EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+}
+
+TEST_F(ApiTest, ManagesRoomsWithoutEnteringThem) {
+  EXPECT_EQ(engine.getRoomSceneLive(), nullptr);
+  Start();
+  Login("alice");
+  const auto live = engine.getRoomSceneLive();
+  const auto classes = engine.getRoomSceneClass();
+  EXPECT_EQ(engine.getRoomSceneLive(), live);
+  Journal heard;
+  const auto hear = [&](const Dict& info) { heard.Add(platform::ToJson(info)); };
+  const auto done = [&] { heard.Add("done"); };
+  const auto fail = [&](const std::string& message) { heard.Add("failed: " + message); };
+  auto next = [&, count = 0u]() mutable {
+    return platform::ParseJson(heard.With("", ++count).back()).value_or("done").ToDict();
+  };
+
+  live->createLiveWithTitle("Title", "Notice", "", "Alice", {{"a", "b"}}, hear, fail);
+  const Dict made = next();
+  const std::string id = made["live_id"].ToText();
+  EXPECT_EQ(made["extension"], (Dict{{"a", "b"}}));
+  live->updateLiveBusinessInfo({id, "Another", "", "", {}}, done, fail);
+  next();
+  live->getLiveDetailWithLiveID(id, hear, fail);
+  const Dict detail = next();
+  EXPECT_EQ(detail.size(), 14u);
+  EXPECT_EQ(detail["room_id"], made["room_id"]);
+  EXPECT_EQ(detail["title"], "Another");
+  EXPECT_EQ(detail["anchor_nick"], "Alice");
+  EXPECT_EQ(detail["uv"], 0);
+  live->stopLiveWithLiveID(id, done, fail);
+  next();
+  live->getLiveListWithStatus(2, 0, 10, hear, fail);
+  const Dict page = next();
+  EXPECT_EQ(page["total_live"], 1);
+  EXPECT_EQ(page["live_list"].ToList().at(0).ToDict()["liveId"], id);
+
+  classes->createClassWithTitle("Class", "Alice", hear, fail);
+  const Dict created = next();
+  EXPECT_EQ(created.size(), 12u);
+  const std::string class_id = created["class_id"].ToText();
+  classes->startClassWithClassID(class_id, done, fail);
+  next();
+  classes->getClassDetailWithClassID(class_id, hear, fail);
+  const Dict running = next();
+  EXPECT_EQ(running["status"], 1);
+  EXPECT_EQ(running["conference_id"], created["conference_id"]);
+  Login("bob");
+  EXPECT_NE(engine.getRoomSceneLive(), live);
+  engine.getRoomSceneClass()->stopClassWithClassID(class_id, done, fail);
+  EXPECT_EQ(heard.With("failed", 1).at(0), "failed: (40300,Only for the owner of the room)");
 }
 
 TEST_F(ApiTest, AKickOutIsOfTheUserWhoWasKickedOut) {

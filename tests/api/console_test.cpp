@@ -181,7 +181,7 @@ TEST_F(ConsoleTest, AnswersEachCommandOnce) {
   Console alice(Arguments("alice"));
   alice.Write(
       "say too early\nenter r Alice\n\nnonsense\nlike many\ntitle A room with a \"title\"\ndetail\nusers\n"
-      "mute-all on\ncomments\nlogout\ndetail\nquit\nafter the end\n");
+      "mute-all on\ncomments\nscene Talk\nlogout\ndetail\nquit\nafter the end\n");
   EXPECT_EQ(alice.With(R"("command":"quit")", 1).at(0)["ok"], true);
   EXPECT_EQ(alice.End(), 0);
   std::string told;
@@ -190,8 +190,29 @@ TEST_F(ConsoleTest, AnswersEachCommandOnce) {
             (result["ok"].ToBool() ? "+ " : "- " + result["message"].ToText() + " ");
   EXPECT_EQ(told,
             "1say- enter a room first 2enter+ 4nonsense- unknown command 5like- wrong arguments 6title+ "
-            "7detail+ 8users+ 9mute-all+ 10comments+ 11logout+ 12detail- logged out 13quit+ ");
+            "7detail+ 8users+ 9mute-all+ 10comments+ 11scene+ 12logout+ 13detail- logged out 14quit+ ");
   EXPECT_EQ(alice.With(R"("command":"detail")").at(0)["value"].ToDict()["title"], "A room with a \"title\"");
+  EXPECT_EQ(alice.With(R"("command":"scene")").at(0)["value"].ToDict()["title"], "Talk");
+}
+
+TEST_F(ConsoleTest, OneStreamsAndTheOtherWatches) {
+  Console alice(Arguments("alice")), bob(Arguments("bob"));
+  alice.Write("enter r Alice\nplay\nlive start\n");
+  alice.With(R"("command":"live")", 1);
+  bob.Write("enter r Bob\nlive start\nplay\n");
+  EXPECT_EQ(bob.With(R"("command":"play")", 1).at(0)["value"].ToDict()["width"], 1280);
+  EXPECT_EQ(bob.With(R"("type":"player","code":4)").size(), 1u);
+  alice.Write("live stop\n");
+  alice.With(R"("type":"pusher","code":11)", 1);
+  bob.With(std::to_string(0x2004), 1);
+  bob.Write("play\n");
+  bob.With(R"("command":"play")", 2);
+  for (Console* console : {&alice, &bob}) EXPECT_EQ(console->End(), 0);
+  EXPECT_EQ(alice.With(R"("ok":false)").at(0)["message"], "the live has not begun");
+  const auto refused = bob.With(R"("ok":false)");
+  ASSERT_EQ(refused.size(), 2u);
+  EXPECT_EQ(refused[0]["message"], "only the room's owner streams");
+  EXPECT_EQ(refused[1]["message"], "the live is over");
 }
 
 TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {

@@ -1,0 +1,235 @@
+#include "api/LivePlayer/live_player.h"
+
+#include "api/MonitorHub/player_report.h"
+#include "platform/notification_center.h"
+#include "platform/view.h"
+#include "roomsdk/network/live.h"
+
+using namespace tessmar::live;
+using halvern::CallModule;
+using halvern::PlayerReport;
+using halvern::PlayerSample;
+using halvern::Report;
+using halvern::WithoutQueries;
+using nolm::base::Printable;
+
+namespace {
+
+const char* ProtocolOf(std::string_view url) {
+  if (url.starts_with("vumb")) return "rts";
+  for (const auto& [part, protocol] : {std::pair(".mp4", "mp4"), {".flv", "flv"}, {".m3u8", "hls"}})
+    if (url.find(part) != url.npos) return protocol;
+  return "none";
+}
+
+}  // namespace
+
+TEQOLivePlayer::TEQOLivePlayer(std::shared_ptr<halvern::Room> room)
+    : MediaComponent(std::move(room), kName, "TEQOLivePlayerEngineWrapper", "createPlayer"),
+      log_observer_(platform::NotificationCenter::AddObserver(
+          "TEQOLivePlayerEngineLog", [](const platform::Dict& info) {
+            TEQOLogError("%@", Printable(WithoutQueries(info["log"].ToText())));
+          })) {}
+
+TEQOLivePlayer::~TEQOLivePlayer() {
+  platform::NotificationCenter::RemoveObserver(log_observer_);
+  if (!room_->left) PlayerSample().status = 0;  // else another room's player may show pictures by now
+  TEQOLogDebug("TEQOLivePlayer::TEQOLivePlayer(%p) dealloc", this);
+}
+
+// ---- Which stream plays ----
+
+void TEQOLivePlayer::start() {
+  TEQOLogDebug("TEQOLivePlayer::start");
+  if (room_->liveID().empty()) return Event(TEQOLivePlayerEventNoLive);
+  Load();
+}
+
+void TEQOLivePlayer::notifyLivePushStart(bool started) {
+  if (!started) return;
+  stop();
+  Load();
+}
+
+void TEQOLivePlayer::Load() {
+  TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
+                         Then([this](const GetLiveDetailRsp& rsp) { Show(rsp.live); }),
+                         Fails(TEQOLivePlayerErrorFailedToGetLive));
+}
+
+void TEQOLivePlayer::Show(const Live& live) {
+  if (live.status == 0) return Event(TEQOLivePlayerEventNotStarted);
+  if (live.status == 2) return Event(TEQOLivePlayerEventEnded);
+  if (live.status != 1) return;
+  const std::string& low_delay_url = live.vumbInfo.vumbUrl;
+  if (!lowDelay_ || low_delay_url.empty()) return Play(live.liveUrl, "flv");
+  Engine()->Call("setLowDelay:", true);
+  Play(low_delay_url, "rts", live.liveUrl);
+}
+
+void TEQOLivePlayer::Play(const std::string& url, const std::string& protocol, const std::string& backup) {
+  mediaURL_ = url;
+  backupMediaURL_ = backup;
+  const auto engine = Engine();
+  engine->Call("setContentMode:", contentMode());
+  engine->Call("startWithMediaURL:", url);
+  halvern::ReportPlaying(url, protocol);
+  PlayerSample().protocol = protocol;
+}
+
+// Networks that stop the stream with low delay mostly let the normal one through.
+void TEQOLivePlayer::PlayNormal() {
+  const std::string url = backupMediaURL_();
+  if (url.empty()) return;  // the host has stopped the player, or it plays the normal stream already
+  lowDelay_ = false;
+  stop();
+  engine_ = nullptr;  // an engine keeps the delay that it began with
+  Engine()->Call("setLowDelay:", false);
+  Play(url, "flv");
+}
+
+void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
+  TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
+  if (url.empty() || url == mediaURL_()) return;
+  stop();
+  mediaURL_ = url;
+  Engine()->Call("startWithMediaURL:", url);
+  halvern::ReportPlaying(url, ProtocolOf(url));
+}
+
+// ---- While it plays ----
+
+std::shared_ptr<platform::Object> TEQOLivePlayer::playerView() const {
+  if (auto view = playerView_()) return view;
+  return playerView_.Replace(nullptr, platform::MakeScreenView());
+}
+
+void TEQOLivePlayer::Command(const char* operation) const {
+  TEQOLogDebug("TEQOLivePlayer::%@", operation);
+  if (const auto engine = engine_()) engine->Call(operation);
+}
+
+void TEQOLivePlayer::pause() {
+  Command("pause");
+  EndTiming();
+  Report(PlayerReport::kPaused);
+}
+
+void TEQOLivePlayer::resume() {
+  Command("resume");
+  StartTiming();
+}
+
+void TEQOLivePlayer::stop() {
+  backupMediaURL_ = "";
+  Command("stop");
+  EndTiming();
+  Report(PlayerReport::kStopped);
+  PlayerSample().status = 0;
+}
+
+void TEQOLivePlayer::setContentMode(std::int64_t mode) {
+  TEQOLogDebug("TEQOLivePlayer::setContentMode(%d)", mode);
+  contentMode_ = mode;
+  if (const auto engine = engine_()) engine->Call("setContentMode:", mode);
+}
+
+void TEQOLivePlayer::setPlayerVolume(float volume) {
+  TEQOLogDebug("TEQOLivePlayer::setPlayerVolume(%f)", volume);
+  if (const auto engine = engine_()) engine->Call("setVolume:", volume);
+}
+
+float TEQOLivePlayer::playerVolume() const {
+  const auto engine = engine_();
+  return engine ? static_cast<float>(engine->Call("volume").ToDouble()) : 0;
+}
+
+// ---- How long the user watches. What was begun is ended, also once the room is left or has a new live. ----
+
+void TEQOLivePlayer::StartTiming() {
+  const std::string live = room_->liveID();
+  if (timedLiveID_() != live) EndTiming();
+  watches_ = true;
+  CallModule<LiveModule>(
+      room_->user, &LiveRpcInterface::StartLiveTiming, {live},
+      [this, self = shared_from_this(), live](const StartLiveTimingRsp& rsp) {
+        TEQOLogDebug("TEQOLivePlayer::startLiveTimingWithBlock(%d)", rsp.success);
+        timedLiveID_ = rsp.success ? live : "";
+        if (!watches_) EndTiming();  // the player stopped before this answer came
+      },
+      [](const std::string& message) {
+        TEQOLogError("TEQOLivePlayer::startLiveTimingWithBlock error(%@)", message);
+      });
+}
+
+void TEQOLivePlayer::EndTiming() {
+  watches_ = false;
+  const std::string live = timedLiveID_.Exchange({});
+  if (live.empty()) return;
+  CallModule<LiveModule>(
+      room_->user, &LiveRpcInterface::EndLiveTiming, {live},
+      [](const EndLiveTimingRsp& rsp) {
+        TEQOLogDebug("TEQOLivePlayer::endLiveTimingWithBlock(%d)", rsp.success);
+      },
+      [this, self = shared_from_this(), live](const std::string& message) {
+        TEQOLogError("TEQOLivePlayer::endLiveTimingWithBlock error(%@)", message);
+        timedLiveID_.Replace("", live);  // the next stop tries again
+      });
+}
+
+// ---- What the engine calls ----
+
+const platform::Operations& TEQOLivePlayer::operations() const {
+  // Never destroyed: engines may still call while the process ends.
+  static const auto& table = *new platform::Operations{
+      Hears("onLivePlayerEnginePrepareDone", TEQOLivePlayerEventPrepared),
+      Hears("onLivePlayerEngineFirstRenderedStartWithInfo:", &TEQOLivePlayer::FirstFrame),
+      Hears("onLivePlayerEngineLoadingStart", &TEQOLivePlayer::LoadingStart),
+      Hears("onLivePlayerEngineLoadingEnd", &TEQOLivePlayer::LoadingEnd),
+      Hears("onLivePlayerEngineErrorCode:errorMessage:", &TEQOLivePlayer::Fail),
+      Hears("onLivePlayerEngineImageSnapshot:", &TEQOLivePlayer::Snapshot),
+      Hears("onLivePlayerEngineVideoSizeChanged:height:", &TEQOLivePlayer::Resize),
+      {"onLivePlayerEngineVideoRendered", platform::Bind(&TEQOLivePlayer::Frame)},
+  };
+  return table;
+}
+
+void TEQOLivePlayer::FirstFrame(const platform::Dict& info) {
+  StartTiming();
+  Event(TEQOLivePlayerEventFirstFrameRendered, info);
+  Report(PlayerReport::kFirstFrame, {{"cdn_ip", info["cdnIP"].ToText()}, {"hw_decode", "1"}});
+  auto& sample = PlayerSample();
+  sample.playType = "live";  // a recording may have played before
+  sample.contentID = room_->liveID();
+  sample.videoWidth = static_cast<std::int32_t>(info["width"].ToInt());
+  sample.videoHeight = static_cast<std::int32_t>(info["height"].ToInt());
+  sample.status = 1;
+}
+
+void TEQOLivePlayer::LoadingStart() {
+  Event(TEQOLivePlayerEventLoadingStarted);
+  Report(PlayerReport::kLoadingBegan);
+  PlayerSample().status = 0;
+}
+
+void TEQOLivePlayer::LoadingEnd() {
+  Event(TEQOLivePlayerEventLoadingEnded);
+  Report(PlayerReport::kLoadingEnded);
+  PlayerSample().status = 1;
+}
+
+void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
+  const std::string shown = WithoutQueries(message);
+  TEQOLogError("TEQOLivePlayer::onLivePlayerEngineError(%@)", Printable(shown));
+  Report(PlayerReport::kFailed, {{"error_code", std::to_string(code)}, {"error_msg", shown}});
+  Error(TEQOLivePlayerErrorPlaybackFailed, message);
+  // Not here: it ends the engine that calls.
+  if (!backupMediaURL_().empty()) platform::MainQueue().Post(Then([this] { PlayNormal(); }));
+}
+
+void TEQOLivePlayer::Frame() { PlayerSample().addRenderedVideoFrame(); }
+
+void TEQOLivePlayer::Resize(std::int32_t width, std::int32_t height) {
+  Event(TEQOLivePlayerEventVideoSizeChanged, {{"width", width}, {"height", height}});
+}

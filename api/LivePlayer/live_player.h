@@ -1,0 +1,67 @@
+// The live player of a room that was entered.
+#pragma once
+#include "api/LivePlayer/TEQOLivePlayer.h"
+#include "api/Utilities/component.h"
+
+namespace tessmar::live {
+struct Live;
+}
+
+class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtocol, TEQOLivePlayerDelegate,
+                                                            &TEQOLivePlayerDelegate::onTEQOLivePlayerEvent,
+                                                            &TEQOLivePlayerDelegate::onTEQOLivePlayerError> {
+ public:
+  static constexpr auto kName = "TEQOLivePlayer";
+  explicit TEQOLivePlayer(std::shared_ptr<halvern::Room> room);
+  ~TEQOLivePlayer() override;
+
+  void notifyLivePushStart(bool started);  // the anchor began to stream, or ended it
+  void End() override { stop(); }
+
+  std::shared_ptr<platform::Object> playerView() const override;
+  void setPlayerView(std::shared_ptr<platform::Object> view) override { playerView_ = std::move(view); }
+  std::int64_t contentMode() const override { return contentMode_; }
+  void setContentMode(std::int64_t mode) override;
+  bool lowDelay() const override { return lowDelay_; }
+  void setLowDelay(bool low) override { lowDelay_ = low; }
+
+  void start() override;
+  void pause() override;
+  void resume() override;
+  void stop() override;
+  void refresh() override { Command("refresh"); }
+  void refreshWithMediaURL(const std::string& url) override;
+  void snapshotAsync() override { Command("snapshot"); }
+  void toggleMuted() override { Command("toggleMuted"); }
+  float playerVolume() const override;
+  void setPlayerVolume(float volume) override;
+
+ private:
+  void Load();
+  void Show(const tessmar::live::Live& live);
+  void Play(const std::string& url, const std::string& protocol, const std::string& backup = {});
+  void PlayNormal();
+  void Command(const char* operation) const;  // to the engine, if there is one
+  void StartTiming();
+  void EndTiming();
+
+  // What the engine calls
+  const platform::Operations& operations() const override;
+  void Prepare(platform::Object& engine) override { engine.Call("setPlayerView:", playerView()); }
+  void FirstFrame(const platform::Dict& info);
+  void LoadingStart();
+  void LoadingEnd();
+  void Fail(std::uint64_t code, const std::string& message);
+  void Snapshot(const platform::Value& image) { Event(TEQOLivePlayerEventSnapshotTaken, {{"image", image}}); }
+  void Frame();
+  void Resize(std::int32_t width, std::int32_t height);
+
+  const std::uint64_t log_observer_;
+  mutable TEQOAtomic<std::shared_ptr<platform::Object>> playerView_;  // null until somebody needs it
+  std::atomic<std::int64_t> contentMode_ = 0;
+  std::atomic<bool> lowDelay_ = true;
+  TEQOAtomic<std::string> mediaURL_;
+  TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
+  TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it
+  std::atomic<bool> watches_ = false;
+};

@@ -1,0 +1,203 @@
+#include "api/LivePusher/live_pusher.h"
+
+#include <chrono>
+
+#include "roomsdk/network/live.h"
+#include "roomsdk/network/room.h"
+
+using namespace tessmar::live;
+using halvern::CallModule;
+using halvern::IgnoreAnswer;
+using nolm::base::Printable;
+using tessmar::room::RoomExtInterface;
+using tessmar::room::RoomModule;
+
+TEQOLivePusherOptions TEQOLivePusherOptions::defaultOptions() {
+  const std::int64_t now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+  return {.businessOptions = {.liveTitle = "DefaultLiveTitle",
+                              .liveCoverUrl = {},
+                              .liveIntroduction = "DefaultLiveIntroduction",
+                              .liveStartTime = now,
+                              .liveEndTime = now + 3600000,
+                              .extension = {}},
+          .mediaStreamingOptions = {.onlyVideo = false,
+                                    .videoFrameRate = 20,
+                                    .videoBitrate = 1500,
+                                    .maxVideoKeyFrameInterval = 4,
+                                    .cameraDefaultType = 1,
+                                    .onlyAudio = false,
+                                    .mevraLivePushConfig = {}}};
+}
+
+TEQOLivePusher::~TEQOLivePusher() {
+  sample_->status = 0;
+  TEQOLogDebug("TEQOLivePusher(%p) dealloc", this);
+}
+
+template <class... Args>
+void TEQOLivePusher::Command(const char* operation, Args... arguments) {
+  TEQOLogDebug("TEQOLivePusher::%@.", operation);
+  Engine()->Call(operation, arguments...);
+}
+
+// ---- The preview ----
+
+void TEQOLivePusher::startLocalPreviewWithOptions(const TEQOLivePusherOptions& options) {
+  TEQOLogDebug("TEQOLivePusher::startLocalPreviewWithOptions.");
+  options_ = options;
+  const auto engine_options = halvern::Create("TEQOLivePusherEngineOptions", "defaultOptions");
+  if (!engine_options) return;
+  const TEQOLivePusherMediaStreamingOptions& media = options.mediaStreamingOptions;
+  engine_options->Call("setOnlyVideo:", media.onlyVideo);
+  engine_options->Call("setVideoFrameRate:", media.videoFrameRate);
+  engine_options->Call("setVideoBitrate:", media.videoBitrate);
+  engine_options->Call("setMaxVideoKeyFrameInterval:", media.maxVideoKeyFrameInterval);
+  engine_options->Call("setCameraDefaultType:", static_cast<std::int8_t>(media.cameraDefaultType));
+  engine_options->Call("setOnlyAudio:", media.onlyAudio);
+  engine_options->Call("setMevraLivePushConfig:", media.mevraLivePushConfig);
+  Engine()->Call("setupLivePusherEngineWithOptions:", engine_options);
+}
+
+std::shared_ptr<platform::Object> TEQOLivePusher::pusherView() {
+  const auto preview = Engine()->Call("preview").ToObject();
+  return preview ? preview : pusherView_();
+}
+
+std::shared_ptr<platform::Object> TEQOLivePusher::faceBeautyConfigViewController() {
+  return Engine()->Call("faceBeautyConfigViewController").ToObject();
+}
+
+void TEQOLivePusher::setContentMode(std::int64_t mode) {
+  TEQOLogDebug("TEQOLivePusher::setContentMode(%d).", mode);
+  contentMode_ = mode;
+  if (const auto engine = engine_()) engine->Call("setContentMode:", mode);
+}
+
+// ---- The stream ----
+
+std::string TEQOLivePusher::LiveID() const {
+  const std::string live = liveID_();
+  return live.empty() ? room_->liveID() : live;
+}
+
+void TEQOLivePusher::startLiveStreaming() {
+  TEQOLogDebug("TEQOLivePusher::startLiveStreaming.");
+  if (room_->left) return;  // nobody would end it
+  const std::string live = room_->liveID();
+  if (!live.empty()) return Push(live);
+  const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
+                         {.roomId = room_->id,
+                          .anchorId = room_->user,
+                          .title = about.liveTitle.value_or(""),
+                          .preStartDate = about.liveStartTime,
+                          .preEndDate = about.liveEndTime,
+                          .introduction = about.liveIntroduction.value_or(""),
+                          .coverUrl = about.liveCoverUrl.value_or(""),
+                          .userDefineField = about.extension.value_or("")},
+                         Then([this](const tessmar::room::CreateLiveRsp& created) {
+                           TEQOLogDebug("TEQOLivePusher::createLiveWithBlock succeeded.");
+                           room_->liveID = created.liveId;
+                           Push(created.liveId);
+                         }),
+                         Fails(TEQOLivePusherErrorFailedToCreateLive));
+}
+
+void TEQOLivePusher::Push(const std::string& live) {
+  liveID_ = live;
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {live},
+                         Then([this](const GetLiveDetailRsp& rsp) {
+                           livePublished_ = rsp.live.status == 1;
+                           const auto engine = Engine();
+                           engine->Call("setMediaURL:", rsp.live.pushUrl);
+                           engine->Call("startLiveStreaming");
+                           engine->Call("setContentMode:", contentMode());
+                         }),
+                         Fails(TEQOLivePusherErrorFailedToGetLive));
+}
+
+// The service publishes a live once its stream is there, so that no viewer finds nothing.
+void TEQOLivePusher::StreamingStarted() {
+  sample_->status = 1;
+  TEQOMonitorHubManager::sharedInstance()->setLivePusherModel(sample_);
+  const std::string live = liveID_();
+  if (livePublished_) return Event(TEQOLivePusherEventStreamingResumed, {{"liveID", live}});
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
+                         Then([this, live](const PublishLiveRsp&) {
+                           TEQOLogDebug("TEQOLivePusher::publishLiveWithBlock succeeded.");
+                           Event(TEQOLivePusherEventStreamingStarted, {{"liveID", live}});
+                         }),
+                         Fails(TEQOLivePusherErrorFailedToPublishLive));
+}
+
+void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
+  TEQOLogDebug("TEQOLivePusher::stopLiveStreaming(%d).", destroyLive);
+  if (const auto engine = engine_()) engine->Call("stopLiveStreaming");
+  sample_->status = 0;
+  const std::string live = LiveID();
+  if (!destroyLive || live.empty()) return;
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
+                         Then([this, live](const tessmar::room::DestroyLiveRsp&) {
+                           TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
+                           liveID_.Replace(live, "");
+                           room_->liveID.Replace(live, "");  // the next start makes another one
+                           Event(TEQOLivePusherEventLiveDestroyed);
+                         }),
+                         Fails(TEQOLivePusherErrorFailedToDestroyLive));
+}
+
+void TEQOLivePusher::End() {
+  stopLiveStreaming(false);
+  // The camera goes off with the engine, which may be the caller: it isn't destroyed here.
+  platform::MainQueue().Post([engine = engine_.Exchange(nullptr)] {});
+}
+
+void TEQOLivePusher::updateLiveBusinessOptions(
+    const std::optional<TEQOLivePusherLiveBusinessOptions>& options, OnSuccess onSuccess,
+    OnFailure onFailure) {
+  TEQOLogDebug("TEQOLivePusher::updateLiveBusinessOptions.");
+  if (!options) return halvern::Later(std::move(onFailure), std::string("Invalid input option."));
+  TEQOLivePusherOptions changed = options_();
+  TEQOLivePusherLiveBusinessOptions& about = changed.businessOptions;
+  for (const auto field :
+       {&TEQOLivePusherLiveBusinessOptions::liveTitle, &TEQOLivePusherLiveBusinessOptions::liveCoverUrl,
+        &TEQOLivePusherLiveBusinessOptions::extension, &TEQOLivePusherLiveBusinessOptions::liveIntroduction})
+    if ((*options).*field) about.*field = (*options).*field;
+  options_ = changed;
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::UpdateLive,
+                         {.uuid = LiveID(),
+                          .title = about.liveTitle.value_or(""),
+                          .introduction = about.liveIntroduction.value_or(""),
+                          .coverUrl = about.liveCoverUrl.value_or(""),
+                          .userDefineField = about.extension.value_or("")},
+                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+// ---- What the engine calls ----
+
+const platform::Operations& TEQOLivePusher::operations() const {
+  // Never destroyed: engines may still call while the process ends.
+  static const auto& table = *new platform::Operations{
+      Hears("onLivePusherPreviewStarted", TEQOLivePusherEventPreviewStarted),
+      Hears("onLivePuhserStreamingStarted", &TEQOLivePusher::StreamingStarted),
+      Hears("onLivePuhserStreamingRestarted", TEQOLivePusherEventStreamingRestarted),
+      Hears("onLivePusherStreamingConnectFailed", TEQOLivePusherEventConnectFailed),
+      Hears("onLivePusherStreamingNetworkPoor", TEQOLivePusherEventNetworkPoor),
+      Hears("onLivePusherStreamingNetworkRecoveried", TEQOLivePusherEventNetworkRecovered),
+      Hears("onLivePusherStreamingNetworkConnectionLost", TEQOLivePusherEventConnectionLost),
+      Hears("onLivePusherStreamingReconnectStart", TEQOLivePusherEventReconnectStarted),
+      Hears("onLivePusherStreamingReconnectSuccess:", &TEQOLivePusher::ReconnectEnded),
+      Hears("onLivePusherErrorWithCode:message:", &TEQOLivePusher::Fail),
+  };
+  return table;
+}
+
+void TEQOLivePusher::ReconnectEnded(bool succeeded) {
+  Event(succeeded ? TEQOLivePusherEventReconnectSucceeded : TEQOLivePusherEventReconnectFailed);
+}
+
+void TEQOLivePusher::Fail(std::int32_t code, const std::string& message) {
+  TEQOLogError("TEQOLivePusher::onLivePusherErrorWithCode(%ld, %@).", code,
+               Printable(halvern::WithoutQueries(message)));
+  Error(code, message);
+}

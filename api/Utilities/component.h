@@ -1,0 +1,139 @@
+// What the components of a room have in common: what they know of the room, how they tell the host, and how
+// they drive an engine that they find by name.
+#pragma once
+#include <atomic>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/Utilities/TEQOLog.h"
+#include "api/Utilities/module_call.h"
+#include "platform/object.h"
+
+namespace halvern {
+
+/// One visit to a room. Its channel and its components share it; what isn't known yet is empty.
+struct Room {
+  explicit Room(TEQOMonitorHubConfigModel identity) : identity(std::move(identity)) {}
+
+  const TEQOMonitorHubConfigModel identity;  // whom telemetry speaks of
+  const std::string &id = identity.roomID, &user = identity.userID;
+  TEQOAtomic<std::string> nick, owner;
+  /// The room's instances of plugins. The channel learns them from the room's detail and from pushes; a
+  /// component that makes or destroys one writes it here too.
+  TEQOAtomic<std::string> liveID, conferenceID, whiteboardID;
+  std::atomic<bool> left = false;  // and never again in it: who comes back gets a new record
+
+  bool IsOwner() const { return !user.empty() && owner() == user; }
+};
+
+/// A text as logs and reports may show it: the queries of addresses hold keys.
+inline std::string WithoutQueries(std::string_view text) {
+  std::string shown;
+  bool query = false;
+  for (const char c : text) {
+    query = (query || c == '?') && c != '"' && c != ' ' && c != '\n';
+    if (!query) shown += c;
+  }
+  return shown;
+}
+
+/// Asks a class for an object. Null without the class, or when it has none to give.
+template <class... Args>
+std::shared_ptr<platform::Object> Create(const std::string& class_name, std::string_view operation,
+                                         const Args&... arguments) {
+  const auto found = platform::FindClass(class_name);
+  return found ? found->Call(operation, arguments...).ToObject() : nullptr;
+}
+
+/// A component that drives an engine and is its delegate: `operations()` lists what the engine calls, on any
+/// thread. The host hears of events through `kEvent` and of errors through `kError`, until the room is left.
+///
+/// The channel makes it under its lock, so the constructor calls neither host nor engine. Nor is any lock
+/// held when a component calls out later, and nothing waits for the main queue: the host may hold a lock of
+/// its own there.
+template <class Protocol, class Delegate, auto kEvent, auto kError>
+class MediaComponent : public Protocol, public platform::Object {
+ public:
+  void setDelegate(std::weak_ptr<Delegate> delegate) final { host_.Set(std::move(delegate)); }
+  std::shared_ptr<Delegate> delegate() const final { return host_.Get(); }
+
+  /// The user has left the room: ends what plays, streams or shows. It may come more than once.
+  virtual void End() = 0;
+
+ protected:
+  /// `create` is the operation of the engine's class that answers a new engine.
+  MediaComponent(std::shared_ptr<Room> room, const char* name, const char* engine_class, const char* create)
+      : room_(std::move(room)), name_(name), engine_class_(engine_class), create_(create) {}
+
+  void Event(std::int64_t event, platform::Dict info = {}) const { Tell(kEvent, event, std::move(info)); }
+  void Error(std::int64_t code, const std::string& message) const { Tell(kError, code, message); }
+
+  // ---- For calls to the service ----
+
+  /// What follows a success. It keeps the component alive, and starts nothing once the room was left.
+  template <class Next>
+  auto Then(Next next) {
+    return [this, self = this->shared_from_this(), next = std::move(next)](const auto&... answer) {
+      InRoom([&] { next(answer...); });
+    };
+  }
+  /// What follows a failure that is an error and nothing else.
+  OnFailure Fails(std::int64_t code) {
+    return
+        [this, self = this->shared_from_this(), code](const std::string& message) { Error(code, message); };
+  }
+
+  // ---- The engine ----
+
+  /// Made when it is first needed. Without its class it is an object that does nothing.
+  std::shared_ptr<platform::Object> Engine() {
+    if (auto engine = engine_()) return engine;
+    const auto engine = room_->left ? nullptr : Create(engine_class_, create_);
+    if (!engine) return platform::MakeObject({});
+    Prepare(*engine);
+    engine->Call("setDelegate:", this->shared_from_this());
+    return engine_.Replace(nullptr, engine);  // another thread may have been faster
+  }
+  virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it
+
+  /// Entries of `operations()` for what counts only in the room: a method to call, or an event to tell. What
+  /// an engine has to say after that, too, is an entry with `platform::Bind`.
+  template <class Method>
+  static platform::Operations::value_type Hears(const char* operation, Method method) {
+    return {operation, [operation, method](platform::Object& object, const platform::List& arguments) {
+              auto& self = static_cast<MediaComponent&>(object);
+              self.InRoom([&] {
+                TEQOLogDebug("%@::%@", self.name_, operation);
+                if constexpr (std::is_member_function_pointer_v<Method>)
+                  platform::Bind(method)(self, arguments);
+                else
+                  self.Event(method);
+              });
+              return platform::Value();
+            }};
+  }
+
+  const std::shared_ptr<Room> room_;
+  TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
+
+ private:
+  /// What the user leaves behind while it begins ends as well.
+  template <class Step>
+  void InRoom(Step step) {
+    if (room_->left) return;
+    step();
+    if (room_->left) End();
+  }
+  template <class Method, class... Values>
+  void Tell(Method method, Values... values) const {
+    host_.TellIf([room = room_] { return !room->left; }, method, std::move(values)...);
+  }
+
+  DelegateSlot<Delegate> host_;
+  const char *const name_, *const engine_class_, *const create_;
+};
+
+}  // namespace halvern

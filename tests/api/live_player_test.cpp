@@ -1,0 +1,169 @@
+// The live player in a room, on an engine that writes down what it is asked.
+#include <future>
+#include <thread>
+
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "tests/api/engine.h"
+#include "tests/api/host.h"
+#include "tests/roomsdk/monitorhub/http_server.h"
+
+namespace {
+
+using platform::Dict;
+using room_service::Reply;
+
+constexpr auto kClass = "TEQOLivePlayerEngineWrapper";
+constexpr auto kGetLive = "/r/LiveRyx/getLiveDetail";
+
+struct Viewer : TEQOLivePlayerDelegate {
+  void onTEQOLivePlayerEvent(std::int64_t event, const Dict& info) override {
+    events.Add(std::to_string(event) + " " + platform::ToJson(info));
+  }
+  void onTEQOLivePlayerError(std::int64_t code, const std::string& message) override {
+    events.Add(std::to_string(code) + " " + message);
+  }
+  Journal events;
+};
+
+class LivePlayerTest : public RoomTest {
+ protected:
+  LivePlayerTest() {
+    service.SetAnswer(kGetLive, {R"({"live":{"status":1,"liveUrl":"http://x/a.flv?key=secret",)"
+                                 R"("vumbInfo":{"vumbUrl":"vumb://x?key=secret"}}})"});
+    player->setDelegate(viewer);
+  }
+  TEQOMonitorHubManager::Info Heartbeat() { return telemetry->OnHeartbeatProcess(); }
+
+  const std::shared_ptr<TEQOMonitorHubManager> telemetry = TEQOMonitorHubManager::sharedInstance();
+  const std::shared_ptr<Viewer> viewer = std::make_shared<Viewer>();
+  const std::shared_ptr<TEQOLivePlayerProtocol> player = channel->livePlayer();
+  Engine engine{kClass,
+                "createPlayer",
+                {{"setPlayerView:", {}},
+                 {"setLowDelay:", {}},
+                 {"setContentMode:", {}},
+                 {"startWithMediaURL:", {}},
+                 {"stop", {}},
+                 {"setVolume:", {}},
+                 {"volume", 0.5}}};
+};
+
+using Lines = std::vector<std::string>;
+
+TEST_F(LivePlayerTest, PlaysTheStreamWithLowDelay) {
+  player->setPlayerVolume(1);  // there is no engine yet
+  EXPECT_EQ(player->playerVolume(), 0);
+  player->start();
+  engine.calls.With("startWith", 1);
+  EXPECT_EQ(engine.calls.Lines(),
+            (Lines{"createPlayer", "setPlayerView: [null]", "setDelegate: [null]", "setLowDelay: [true]",
+                   "setContentMode: [0]", R"(startWithMediaURL: ["vumb://x?key=secret"])"}));
+  EXPECT_EQ(player->playerVolume(), 0.5);
+
+  telemetry->videoPlayerModel()->playType = "vod";
+  const Dict info{{"width", 640}, {"height", 360}, {"cdnIP", "10.1.2.3"}};
+  engine.Tell("onLivePlayerEngineFirstRenderedStartWithInfo:", info);
+  EXPECT_EQ(viewer->events.With("", 1), (Lines{"4 " + platform::ToJson(info)}));
+  const auto sample = Heartbeat();
+  EXPECT_EQ(sample.at("status"), "live_play");
+  EXPECT_EQ(sample.at("play_type"), "live");
+  EXPECT_EQ(sample.at("live_url"), "vumb://x");
+  EXPECT_EQ(sample.at("proto_type"), "rts");
+  EXPECT_EQ(sample.at("remote_video_width"), "640");
+}
+
+TEST_F(LivePlayerTest, CountsEveryFrame) {
+  const auto module = tessmar::monitorhub::MonitorhubModule::GetMonitorhubModule();
+  while (module->GetAppInfo()->GetBizType().empty()) std::this_thread::yield();  // monitoring begins
+  module->SetHeartbeatCallback(nullptr);                                         // it counts too
+  player->start();
+  engine.calls.With("startWith", 1);
+  engine.Tell("onLivePlayerEngineFirstRenderedStartWithInfo:", Dict{});
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([this] {
+      for (int frame = 0; frame < 1000; ++frame) engine.Tell("onLivePlayerEngineVideoRendered");
+    });
+  const auto frames = [this] { return std::stoi(Heartbeat().at("remote_video_render_frames")); };
+  int sum = frames();
+  for (auto& thread : threads) thread.join();
+  sum += frames();
+  EXPECT_EQ(sum, 4000);
+  EXPECT_EQ(frames(), 0);
+}
+
+TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
+  player->start();
+  engine.calls.With("vumb", 1);
+  engine.calls.Clear();
+  for (int i = 0; i < 2; ++i) engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+  engine.calls.With("startWith", 1);
+  EXPECT_EQ(engine.calls.Lines(), (Lines{"stop", "createPlayer", "setPlayerView: [null]",
+                                         "setDelegate: [null]", "setLowDelay: [false]", "setContentMode: [0]",
+                                         R"(startWithMediaURL: ["http://x/a.flv?key=secret"])"}));
+  EXPECT_FALSE(player->lowDelay());
+  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 8, "again");
+  EXPECT_EQ(viewer->events.With("", 3), (Lines{"771 cut", "771 cut", "771 again"}));
+  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+}
+
+// A host that stops the player at the error wants no other stream.
+TEST_F(LivePlayerTest, StaysStopped) {
+  player->start();
+  engine.calls.With("vumb", 1);
+  std::promise<void> blocked;
+  platform::MainQueue().Post([&] { blocked.get_future().wait(); });
+  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+  player->stop();
+  blocked.set_value();
+  engine.Tell("onLivePlayerEnginePrepareDone");
+  viewer->events.With("3 {}", 1);  // after whatever the error brought
+  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+}
+
+TEST_F(LivePlayerTest, EndsTheWatchingTimeOfTheLiveForWhichItWasBegun) {
+  player->start();
+  engine.calls.With("startWith", 1);
+  service.Disturb("/r/LiveRyx/startLiveTiming", Reply::kHold);
+  engine.Tell("onLivePlayerEngineFirstRenderedStartWithInfo:", Dict{});
+  const auto begun = service.WaitFor("/r/LiveRyx/startLiveTiming").at(0).body;
+  service.PushToRoom("r", "live", 1002, R"({"liveId":"another"})");
+  visitor->events.With("\"type\":8193", 1);
+  player->stop();
+  EXPECT_TRUE(service.Received("/r/LiveRyx/endLiveTiming").empty());
+  service.ReleaseReplies();
+  EXPECT_EQ(service.WaitFor("/r/LiveRyx/endLiveTiming").at(0).body, begun);
+}
+
+TEST_F(LivePlayerTest, StartsNothingOnceTheRoomIsLeft) {
+  service.Disturb(kGetLive, Reply::kHold, 2);
+  player->start();
+  service.PushToRoom("r", "live", 1005, "");  // the anchor begins
+  service.WaitFor(kGetLive, 2);
+  Leave();
+  service.ReleaseReplies();
+  std::promise<void> answered;
+  channel->getRoomDetail([&](auto&) { answered.set_value(); });
+  answered.get_future().wait();
+  EXPECT_EQ(engine.calls.Lines(), Lines{});
+  EXPECT_EQ(channel->livePlayer(), nullptr);
+  EXPECT_EQ(viewer->events.Lines(), Lines{});
+}
+
+TEST_F(LivePlayerTest, TellsTelemetryWithoutAnEngineToo) {
+  platform::RegisterClass(kClass, nullptr);
+  TEQOLoggerManager::sharedInstance().setLoggerLevel(TEQOLoggerManager::kVerbose);
+  HttpServer logs;
+  telemetry->OnGetQloxConfig({{logs.address(), "p", "ls"}, {"ak", "sk", "", 0}, 1, "qlox_sdk"});
+  service.PushToRoom("r", "rtc", 5, R"({"playbackUrl":"http://x/a?b\u0026key=secret"})");
+  player->start();
+  host->log.With("reportEvent(750)", 1);
+  std::string bodies;
+  for (std::size_t i = 1; bodies.find("live_play") == bodies.npos && i < 20; ++i)
+    bodies += logs.Wait(i).back().body;
+  EXPECT_NE(bodies.find("vumb://x"), bodies.npos);
+  EXPECT_EQ(bodies.find("secret"), bodies.npos);
+  EXPECT_TRUE(host->log.With("secret").empty());
+}
+
+}  // namespace

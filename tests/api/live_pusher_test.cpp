@@ -1,0 +1,159 @@
+// The live pusher of a room's owner, on an engine that writes down what it is asked.
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "tests/api/engine.h"
+#include "tests/api/host.h"
+
+namespace {
+
+using platform::Dict;
+using Lines = std::vector<std::string>;
+
+constexpr auto kCreate = "/r/RoomPlugin/createInstance", kDestroy = "/r/RoomPlugin/destroyInstance",
+               kGetLive = "/r/LiveRyx/getLiveDetail", kPublish = "/r/LiveRyx/publishLive",
+               kUpdate = "/r/LiveRyx/updateLive";
+
+struct Anchor : TEQOLivePusherDelegate {
+  void onTEQOLivePuhserEvent(std::int64_t event, const Dict& info) override {
+    events.Add(std::to_string(event) + " " + platform::ToJson(info));
+  }
+  void onTEQOLivePusherError(std::int64_t code, const std::string& message) override {
+    events.Add(std::to_string(code) + " " + message);
+  }
+  Journal events;
+};
+
+class LivePusherTest : public RoomTest {
+ protected:
+  LivePusherTest() { pusher->setDelegate(anchor); }
+
+  const std::shared_ptr<Anchor> anchor = std::make_shared<Anchor>();
+  Engine engine{"TEQOLivePusherEngineWrapper",
+                "createPusherEngine",
+                {{"setupLivePusherEngineWithOptions:", {}},
+                 {"setMediaURL:", {}},
+                 {"startLiveStreaming", {}},
+                 {"stopLiveStreaming", {}},
+                 {"setContentMode:", {}}}};
+  const std::shared_ptr<TEQOLivePusherProtocol> pusher = channel->livePusher();
+};
+
+TEST_F(LivePusherTest, SetsThePreviewUp) {
+  Engine options{"TEQOLivePusherEngineOptions",
+                 "defaultOptions",
+                 {{"setOnlyVideo:", {}},
+                  {"setVideoFrameRate:", {}},
+                  {"setVideoBitrate:", {}},
+                  {"setMaxVideoKeyFrameInterval:", {}},
+                  {"setCameraDefaultType:", {}},
+                  {"setOnlyAudio:", {}},
+                  {"setMevraLivePushConfig:", {}}}};
+  auto chosen = TEQOLivePusherOptions::defaultOptions();
+  EXPECT_EQ(chosen.businessOptions.liveEndTime - chosen.businessOptions.liveStartTime, 3600000);
+  chosen.mediaStreamingOptions.mevraLivePushConfig = "own";
+  pusher->startLocalPreviewWithOptions(chosen);
+  EXPECT_EQ(options.calls.Lines(),
+            (Lines{"defaultOptions", "setOnlyVideo: [false]", "setVideoFrameRate: [20]",
+                   "setVideoBitrate: [1500]", "setMaxVideoKeyFrameInterval: [4]", "setCameraDefaultType: [1]",
+                   "setOnlyAudio: [false]", R"(setMevraLivePushConfig: ["own"])"}));
+  EXPECT_EQ(engine.calls.Lines(),
+            (Lines{"createPusherEngine", "setDelegate: [null]", "setupLivePusherEngineWithOptions: [null]"}));
+}
+
+TEST_F(LivePusherTest, PublishesALiveOnceAndMakesAnotherWhenItIsGone) {
+  const auto telemetry = TEQOMonitorHubManager::sharedInstance();
+  pusher->startLiveStreaming();
+  engine.calls.With("setContentMode", 1);
+  const Lines calls = engine.calls.Lines();
+  ASSERT_EQ(calls.size(), 5u);
+  EXPECT_TRUE(calls[2].starts_with(R"(setMediaURL: ["rtmp://127.0.0.1/live/live-)")) << calls[2];
+  EXPECT_EQ(calls[3], "startLiveStreaming");
+  EXPECT_TRUE(service.Received(kCreate).empty());
+
+  engine.Tell("onLivePuhserStreamingStarted");
+  const std::string published = anchor->events.With("", 1).at(0);
+  EXPECT_TRUE(published.starts_with(R"(1 {"liveID":"live-)")) << published;
+  EXPECT_EQ(telemetry->OnHeartbeatProcess().at("status"), "live_push");
+
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 2);
+  engine.Tell("onLivePuhserStreamingStarted");
+  EXPECT_EQ(anchor->events.With("", 2).at(1), "3" + published.substr(1));
+  EXPECT_EQ(service.Received(kPublish).size(), 1u);
+
+  pusher->stopLiveStreaming();
+  anchor->events.With("11 {}", 1);
+  EXPECT_EQ(telemetry->OnHeartbeatProcess().at("status"), "not_start");
+  pusher->setOptions(TEQOLivePusherOptions::defaultOptions());
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 3);
+  EXPECT_NE(service.Received(kCreate).at(0).body.find("DefaultLiveTitle"), std::string::npos);
+  engine.Tell("onLivePuhserStreamingStarted");
+  EXPECT_NE(anchor->events.With("1 {\"liveID", 2).at(1), published);
+}
+
+TEST_F(LivePusherTest, TellsWhatHappensToTheStream) {
+  pusher->toggleMuted();  // makes the engine
+  const std::pair<const char*, const char*> events[] = {
+      {"onLivePusherPreviewStarted", "0 {}"},         {"onLivePuhserStreamingRestarted", "2 {}"},
+      {"onLivePusherStreamingNetworkPoor", "4 {}"},   {"onLivePusherStreamingNetworkRecoveried", "5 {}"},
+      {"onLivePusherStreamingConnectFailed", "6 {}"}, {"onLivePusherStreamingNetworkConnectionLost", "7 {}"},
+      {"onLivePusherStreamingReconnectStart", "8 {}"}};
+  Lines expected;
+  for (const auto& [call, event] : events) {
+    engine.Tell(call);
+    expected.push_back(event);
+  }
+  engine.Tell("onLivePusherStreamingReconnectSuccess:", true);
+  engine.Tell("onLivePusherStreamingReconnectSuccess:", false);
+  engine.Tell("onLivePusherErrorWithCode:message:", -5, "broken");
+  expected.insert(expected.end(), {"9 {}", "10 {}", "-5 broken"});
+  EXPECT_EQ(anchor->events.With("", expected.size()), expected);
+}
+
+TEST_F(LivePusherTest, TellsWhichCallFailed) {
+  for (const auto url : {kGetLive, kPublish, kDestroy, kCreate})
+    service.SetAnswer(url, {"{}", 500, "7", "broken"}, 1);
+  pusher->startLiveStreaming();
+  anchor->events.With("513 (7,broken)", 1);
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 1);
+  engine.Tell("onLivePuhserStreamingStarted");
+  anchor->events.With("520 (7,broken)", 1);
+  pusher->stopLiveStreaming();
+  anchor->events.With("521 (7,broken)", 1);
+  pusher->stopLiveStreaming();
+  anchor->events.With("11 {}", 1);
+  pusher->startLiveStreaming();
+  anchor->events.With("512 (7,broken)", 1);
+}
+
+TEST_F(LivePusherTest, ChangesWhatIsGiven) {
+  pusher->setOptions(TEQOLivePusherOptions::defaultOptions());
+  Journal answers;
+  const auto change = [&](const std::optional<TEQOLivePusherLiveBusinessOptions>& options) {
+    pusher->updateLiveBusinessOptions(
+        options, [&] { answers.Add("changed"); }, [&](auto& message) { answers.Add(message); });
+  };
+  TEQOLivePusherLiveBusinessOptions title;
+  title.liveTitle = "New";
+  change(title);
+  answers.With("changed", 1);
+  const std::string sent = service.Received(kUpdate).at(0).body;
+  EXPECT_NE(sent.find(R"("title":"New","introduction":"DefaultLiveIntroduction")"), sent.npos) << sent;
+  change(std::nullopt);
+  answers.With("Invalid input option.", 1);
+  EXPECT_EQ(service.Received(kUpdate).size(), 1u);
+}
+
+TEST_F(LivePusherTest, IsForTheOwnerAndEndsWithTheVisit) {
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 1);
+  Login("bob");
+  EXPECT_EQ(Enter(std::make_shared<Visitor>())->livePusher(), nullptr);
+  Leave();
+  EXPECT_EQ(engine.calls.Lines().back(), "stopLiveStreaming");
+  engine.Tell("onLivePuhserStreamingStarted");  // too late
+  EXPECT_TRUE(service.Received(kPublish).empty() && service.Received(kDestroy).empty());
+}
+
+}  // namespace
