@@ -1,9 +1,12 @@
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 
+#include <future>
+
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "nolm/base/text.h"
 #include "platform/system.h"
+#include "roomsdk/monitorhub/monitor_hub.h"
 
 using tessmar::monitorhub::MonitorhubReportConfig, tessmar::monitorhub::MonitorhubStsTokenModel;
 
@@ -58,6 +61,17 @@ void TEQOMonitorHubManager::stopMonitoring() {
     TEQOLogInfo("TEQOMonitorHubManager::stopMonitoring");
     module_->UninitMonitorhubModule();
   });
+}
+
+void TEQOMonitorHubManager::finish() {
+  constexpr std::chrono::seconds kLimit(1);
+  stopMonitoring();
+  const auto drained = std::make_shared<std::promise<void>>();
+  taskQueue_.Post([drained, kLimit] {
+    ::monitorhub::MonitorHubManager::Drain(kLimit);
+    drained->set_value();
+  });
+  if (!taskQueue_.IsCurrent()) drained->get_future().wait_for(kLimit);
 }
 
 void TEQOMonitorHubManager::reportEvent(std::int32_t event, Info info) {

@@ -69,6 +69,9 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
 
   void startMonitoring(const TEQOMonitorHubConfigModel& identity);
   void stopMonitoring();
+  /// The same, and waits until what was reported has left the device: for a second at most, and not while the
+  /// log service is away.
+  void finish();
   /// `event` is an id of the event table (roomsdk/monitorhub/metrics.h); others are dropped. "error_code" and
   /// "error_msg" of `info` are also the record's own.
   void reportEvent(std::int32_t event, Info info = {});

@@ -227,9 +227,9 @@ void TEQORoomEngine::Impl::Release() {
   starting_ = false;
   lock.unlock();
   reachability.reset();
-  TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
 
   KQVEngine::ReleaseKQVEngine();
+  TEQOMonitorHubManager::sharedInstance()->finish();
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
 }
 

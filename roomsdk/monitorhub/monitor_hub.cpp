@@ -243,6 +243,15 @@ void MonitorHubManager::ReportRawDataToRemote(const std::string& metric, Fields 
   waiting_.push_back({now, metric, std::move(fields)});
 }
 
+void MonitorHubManager::Drain(std::chrono::milliseconds limit) {
+  const auto manager = GetInstance();
+  if (!manager) return;
+  std::unique_lock lock(manager->transport_mutex_);
+  const auto transport = manager->transport_;
+  lock.unlock();
+  if (transport) transport->Drain(limit);
+}
+
 void MonitorHubManager::SyncTime(std::chrono::nanoseconds unix_time) {
   unix_minus_steady_ns_ = unix_time.count() - SteadyNow();
 }

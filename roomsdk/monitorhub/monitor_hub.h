@@ -51,6 +51,9 @@ class Transport {
   virtual ~Transport() = default;
   virtual void SetParam(const TransportParam& param) = 0;
   virtual void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) = 0;
+  /// Sends what it has now, and waits for that: no longer than this, and not while the service is away. From
+  /// any thread.
+  virtual void Drain(std::chrono::milliseconds limit) = 0;
 
  protected:
   /// When something was, in Unix milliseconds.
@@ -108,6 +111,8 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
   /// The first complete block makes the transport, which then gets all records that have waited. Later ones
   /// of its type reach it too, those of another type are ignored. Answers whether a transport took it.
   static bool SetTransportParam(const TransportParam& param);
+  /// `Transport::Drain` of whatever there is.
+  static void Drain(std::chrono::milliseconds limit);
   static void SetSyncUnixTimeNow(std::int64_t milliseconds);
 
   explicit MonitorHubManager(Tick tick);
@@ -146,7 +151,7 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
 
   std::mutex transport_mutex_;
   std::int32_t transport_type_ = TransportParam::kNone;
-  std::unique_ptr<Transport> transport_;
+  std::shared_ptr<Transport> transport_;
   std::deque<Record> waiting_;
 };
 

@@ -59,11 +59,17 @@ class TransportQLOXPutWebtracking::Sender {
       if (param_ && param_->drainTimeoutMs > 0 && !records_.empty()) {
         draining_ = true;
         wake_.Notify();
-        delivered_.wait_for(lock, milliseconds(param_->drainTimeoutMs), [this] { return records_.empty(); });
+        changed_.wait_for(lock, milliseconds(param_->drainTimeoutMs), [this] { return records_.empty(); });
       }
     }
     io_.stop();
     thread_.join();
+  }
+
+  void Drain(milliseconds limit) {
+    std::unique_lock lock(mutex_);
+    wake_.Notify();
+    changed_.wait_for(lock, limit, [this] { return records_.empty() || away_; });
   }
 
   void SetParam(const TransportParam& param) {
@@ -97,9 +103,10 @@ class TransportQLOXPutWebtracking::Sender {
       const auto start = std::chrono::steady_clock::now();
       const Attempt attempt = co_await Deliver(param, request);
       lock.lock();
-      if (attempt == Attempt::kAnswered) {
+      away_ = attempt != Attempt::kAnswered;
+      changed_.notify_all();
+      if (!away_) {
         records_.erase(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(count));
-        delivered_.notify_all();
         alone = false;
         continue;
       }
@@ -139,7 +146,8 @@ class TransportQLOXPutWebtracking::Sender {
   std::mutex mutex_;
   std::optional<TransportParam> param_;
   std::deque<std::string> records_;  // oldest first
-  std::condition_variable delivered_;
+  std::condition_variable changed_;
+  bool away_ = false;  // the service, as the last attempt found it
   bool draining_ = false;
 
   const nolm::base::Event wake_;
@@ -154,6 +162,7 @@ TransportQLOXPutWebtracking::TransportQLOXPutWebtracking(Clock clock, std::uint1
 TransportQLOXPutWebtracking::~TransportQLOXPutWebtracking() = default;
 
 void TransportQLOXPutWebtracking::SetParam(const TransportParam& param) { sender_->SetParam(param); }
+void TransportQLOXPutWebtracking::Drain(milliseconds limit) { sender_->Drain(limit); }
 
 void TransportQLOXPutWebtracking::SendReportData(SteadyTime time, const std::string& metric,
                                                  const Fields& fields) {

@@ -17,6 +17,7 @@ class TransportQLOXPutWebtracking final : public Transport {
   ~TransportQLOXPutWebtracking() override;
 
   void SetParam(const TransportParam& param) override;
+  void Drain(std::chrono::milliseconds limit) override;
   void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) override;
 
  private:

@@ -15,6 +15,7 @@ class TransportQLOXSDK final : public Transport {
 
   /// The first call sets the destination, every call the credentials.
   void SetParam(const TransportParam& param) override;
+  void Drain(std::chrono::milliseconds limit) override { log_producer_client_drain(producer_.get(), limit); }
   void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) override;
 
  private:

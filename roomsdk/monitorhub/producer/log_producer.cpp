@@ -58,6 +58,7 @@ struct log_producer {
   void SendNext(std::unique_lock<std::mutex>& lock);
   void Send(Package package);
   bool TryAgain(Retry* retry, const post_log_result& result, const Package& package);
+  bool NothingLeft() const { return closed.empty() && packages.empty() && sending == 0; }  // under the lock
   void Done(log_producer_result result, const lz4_log_buf& package, std::string_view request_id,
             std::string_view message) const;
 
@@ -76,6 +77,7 @@ struct log_producer {
   std::size_t sending = 0;
   std::int64_t buffered = 0;  // bytes in all that waits or is being sent
   std::uint64_t recoveries = 0;
+  bool away = false;  // the service, as the last upload found it
   bool shutdown = false;
 
   std::vector<std::thread> threads;
@@ -95,8 +97,8 @@ log_producer::~log_producer() {
   producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup begin");
   std::unique_lock lock(mutex);
   if (open) CloseGroup();
-  const auto nothing_left = [this] { return closed.empty() && packages.empty() && sending == 0; };
-  const bool flushed = changed.wait_for(lock, milliseconds(config->destroy_wait_ms), nothing_left);
+  const bool flushed =
+      changed.wait_for(lock, milliseconds(config->destroy_wait_ms), [this] { return NothingLeft(); });
   const std::size_t groups = closed.size();
   shutdown = true;
   lock.unlock();
@@ -238,6 +240,10 @@ void log_producer::Send(Package package) {
     const post_log_result result = post_logs_from_lz4buf(
         config->endpoint, log_producer_config_get_security(*config), config->project, config->logstore,
         package, {config->connect_timeout_sec, config->send_timeout_sec, now + config->ntp_time_offset});
+    lock.lock();
+    away = result.status <= 0;
+    lock.unlock();
+    changed.notify_all();
     if (!TryAgain(&retry, result, package)) return;
     lock.lock();
     changed.wait_for(lock, retry.wait, [&] { return shutdown || recoveries != recovered; });
@@ -354,6 +360,13 @@ log_producer_result log_producer_client_add_log_with_time(log_producer* producer
 log_producer_result log_producer_client_add_raw_log_buffer(log_producer* producer, lz4_log_buf package) {
   if (!producer) return LOG_PRODUCER_INVALID;
   return producer->AddPackage({std::move(package), Now(*producer->config), 0});
+}
+
+void log_producer_client_drain(log_producer* producer, milliseconds limit) {
+  if (!producer) return;
+  std::unique_lock lock(producer->mutex);
+  if (producer->open) producer->CloseGroup();
+  producer->changed.wait_for(lock, limit, [producer] { return producer->away || producer->NothingLeft(); });
 }
 
 void log_producer_client_network_recover(log_producer* producer) {

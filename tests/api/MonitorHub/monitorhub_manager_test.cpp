@@ -38,6 +38,22 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   EXPECT_EQ(logs[1].fields.at("_error_code"), "0");
 }
 
+TEST(MonitorHubManager, TheEndBringsTheLastRecordsAndWaitsForNobodyWhoIsAway) {
+  HttpServer server;
+  for (const std::string& address : {server.address(), std::string("127.0.0.1:1")}) {
+    const auto module = std::make_shared<MonitorhubModule>();
+    const auto manager = std::make_shared<TEQOMonitorHubManager>(module);
+    manager->startMonitoring({});
+    manager->OnGetQloxConfig({{address, "p", "ls"}, {"ak", "sk", "", 0}, 1, "new"});
+    manager->reportEvent(437);
+    const auto start = std::chrono::steady_clock::now();
+    manager->finish();
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900)) << address;
+    EXPECT_EQ(server.Wait(0).size(), 1u);
+    module->SetHeartbeatCallback(nullptr);  // it holds the manager
+  }
+}
+
 TEST(MonitorHubManager, SamplesWhatTheUserDoes) {
   const auto manager = std::make_shared<TEQOMonitorHubManager>(std::make_shared<MonitorhubModule>());
   EXPECT_EQ(manager->OnHeartbeatProcess(), (Info{{"status", "not_start"}}));
