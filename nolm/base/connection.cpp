@@ -10,7 +10,6 @@
 #include <optional>
 #include <utility>
 
-#include "nolm/base/lookup.h"
 #include "nolm/base/text.h"
 #include "nolm/base/waiting.h"
 
@@ -70,6 +69,8 @@ struct Race {
   Event changed;
 };
 
+}  // namespace
+
 awaitable<error_code> Connect(TcpEndpoints endpoints, tcp::socket& socket) {
   constexpr std::chrono::milliseconds kHeadStart{250};
   if (endpoints.empty()) co_return asio::error::host_not_found;
@@ -90,8 +91,6 @@ awaitable<error_code> Connect(TcpEndpoints endpoints, tcp::socket& socket) {
   socket = std::move(race->sockets[*race->winner]);
   co_return error_code();
 }
-
-}  // namespace
 
 awaitable<bool> Connection::Open(std::string host, std::uint16_t port) {
   if (tls_ && !ssl_) co_return false;

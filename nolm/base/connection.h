@@ -7,9 +7,15 @@
 #include <string>
 #include <vector>
 
+#include "nolm/base/lookup.h"
 #include "nolm/base/tls.h"
 
 namespace nolm::base {
+
+/// Connects to one of several addresses: each has a head start on the next one, and the first that answers
+/// stays.
+boost::asio::awaitable<boost::system::error_code> Connect(TcpEndpoints endpoints,
+                                                          boost::asio::ip::tcp::socket& socket);
 
 /// Asio tells when the socket is ready, and OpenSSL reads and writes it itself: several times as fast as
 /// going through Asio's TLS stream. Only on the thread of the executor; a connection is opened once, and has

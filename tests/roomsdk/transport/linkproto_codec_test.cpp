@@ -74,6 +74,10 @@ TEST(LinkFrame, WithLyingLengthsIsRefused) {
   EXPECT_EQ(Decode(Bytes("4e210000001000000001000000000694"
                          "00810aed019c")),
             kBadLength);  // a header that reaches past the frame
+  linkproto::LinkMsgHeader huge;
+  huge.set_url(std::string(kMaxHeader, 'x'));
+  std::string frame;
+  EXPECT_FALSE(Encode(huge, 1, {}, frame));  // parsed, a header takes many times its bytes
   EXPECT_EQ(Decode(Bytes("4e21fffffffa00000000000000002fa80467446705a9")), kBadLength);  // 0 in 32 bits
   EXPECT_EQ(Decode(Bytes("4e210000000f00000000000000000686007f0aab018a")), kBadLength);
   EXPECT_EQ(Decode({}), kNoBuffer);

@@ -14,6 +14,7 @@
 #include <set>
 #include <thread>
 
+#include "messaging/loop/log_message.h"
 #include "roomsdk/transport/linkproto_codec.h"
 #include "tests/service/room_service.h"
 
@@ -26,6 +27,10 @@ using Clock = std::chrono::steady_clock;
 using Strings = std::vector<std::string>;
 
 constexpr char kCall[] = "/r/Test/call", kOther[] = "/r/Test/other";
+
+// What a link tells of itself, by TanvelLinkState
+constexpr const char* kStates[] = {"token? ",    "token ",       "off ",       "connecting ",
+                                   "connected ", "registering ", "registered "};
 
 TanvelLinkParam Fast() {
   TanvelLinkParam param;
@@ -50,8 +55,8 @@ class User {
     login.device_type = "ios";
     link.SetTanvelLinkStateCallback([this](TanvelLinkState state) {
       Note([&] {
-        states += static_cast<char>('0' + static_cast<int>(state));
-        times.push_back(Clock::now());
+        states += kStates[static_cast<int>(state)];
+        if (state == TanvelLinkState::kGettingToken) attempts.push_back(Clock::now());
       });
     });
     link.SetGetAuthTokenCallback([this](const auto& succeed, const auto&) {
@@ -107,8 +112,8 @@ class User {
 
   std::mutex mutex;  // of these
   std::condition_variable changed;
-  std::string states;  // a digit for each
-  std::vector<Clock::time_point> times;
+  std::string states;                       // one after the other
+  std::vector<Clock::time_point> attempts;  // when each began
   std::map<std::uint64_t, Strings> outcomes;
   Strings pushes, kickouts;
   int asked = 0;
@@ -128,11 +133,11 @@ TEST(TanvelLink, LogsInWithAStoredToken) {
   User user(service);
   user.link.Login(user.login);  // ignored: it isn't started
   user.link.Start();
-  ASSERT_TRUE(user.Wait([&] { return user.states == "2"; }));
+  ASSERT_TRUE(user.Wait([&] { return user.states == "off "; }));
   user.link.UpdateAuthToken("stored", "");
   user.link.Login(user.login);
-  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
-  EXPECT_EQ(user.states, "22013456");
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with("registered "); }));
+  EXPECT_EQ(user.states, "off off token? token connecting connected registering registered ");
   EXPECT_EQ(user.asked, 0);
 
   const auto first = service.WaitFor("/h").size() ? service.Received().front() : room_service::Frame();
@@ -151,14 +156,12 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   User user(service, "ann", param);
   const auto start = Clock::now();
   user.Login();
-  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with("registered "); }));
   Strings tokens;
   for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
   EXPECT_EQ(tokens, (Strings{"stored", "fresh1", "fresh2", "fresh3", "fresh4"}));
 
-  std::vector<Clock::time_point> attempts;
-  for (std::size_t i = 0; i < user.states.size(); ++i)
-    if (user.states[i] == '0') attempts.push_back(user.times[i]);
+  const auto& attempts = user.attempts;
   ASSERT_EQ(attempts.size(), 5u);
   EXPECT_LT(attempts[2] - start, 1s);
   EXPECT_GE(attempts[3] - start, 1s);
@@ -179,7 +182,7 @@ TEST(TanvelLink, AsksAgainForATokenThatDoesNotCome) {
   });
   user.link.Start();
   user.link.Login(user.login);
-  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('6'); }));
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with("registered "); }));
   user.link.Stop();
   EXPECT_EQ(unanswered.size(), 4u);
   EXPECT_EQ(Token(service.Received("/reg").at(0)), "late but good");
@@ -347,9 +350,9 @@ TEST(TanvelLink, TrustsOnlyTheServerItWants) {
     service.Present(certificate);
     user.Note([&] { user.states.clear(); });
     user.Login();
-    ASSERT_TRUE(user.Wait([&] { return user.states.find("32") != std::string::npos; }));
+    ASSERT_TRUE(user.Wait([&] { return user.states.find("connecting off ") != std::string::npos; }));
     user.link.Stop();
-    EXPECT_EQ(user.states.find('4'), std::string::npos);
+    EXPECT_EQ(user.states.find("connected "), std::string::npos);
   }
   EXPECT_TRUE(service.Received().empty());
 
@@ -359,7 +362,7 @@ TEST(TanvelLink, TrustsOnlyTheServerItWants) {
 
   service.Present(Certificate::kSilence);
   user.Login();
-  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with('3'); }));
+  ASSERT_TRUE(user.Wait([&] { return user.states.ends_with("connecting "); }));
   std::this_thread::sleep_for(50ms);  // into the handshake
   const auto start = Clock::now();
   user.link.Stop();
@@ -380,13 +383,13 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
 
   service.Present(Certificate::kSilence);
   user.Login();
-  EXPECT_TRUE(again("32"));  // no handshake
+  EXPECT_TRUE(again("connecting off "));  // no handshake
   service.Disturb("/reg", Reply::kLose);
   service.Present(Certificate::kGood);
-  EXPECT_TRUE(again("452"));  // no answer to the registration
-  EXPECT_TRUE(again("6"));
-  EXPECT_TRUE(again("2"));  // nothing came: heartbeats are 8 s apart
-  EXPECT_TRUE(again("6"));
+  EXPECT_TRUE(again("connected registering off "));  // no answer to the registration
+  EXPECT_TRUE(again("registered "));
+  EXPECT_TRUE(again("off "));  // nothing came: heartbeats are 8 s apart
+  EXPECT_TRUE(again("registered "));
   std::string frame;
   linkproto_codec::Encode({}, 1, std::string(200, 'x'), frame);
   user.Note([&] { user.states.clear(); });
@@ -396,13 +399,36 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
     left = user.Wait([&] { return !user.states.empty(); }, 10ms);
   }
   EXPECT_TRUE(left);
-  EXPECT_TRUE(again("6"));
+  EXPECT_TRUE(again("registered "));
   for (const char* bytes : {"GET / HTTP/1.1\r\n\r\n", "N!and then whatever"}) {
     user.Note([&] { user.states.clear(); });
     service.SendBytes("ann", bytes);
-    EXPECT_TRUE(user.Wait([&] { return user.states.find("20134") != std::string::npos; }));
+    EXPECT_TRUE(user.Wait(
+        [&] { return user.states.find("off token? token connecting connected ") != std::string::npos; }));
     EXPECT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
   }
+}
+
+// Whoever runs an application finds the reason in its log, and not a line for each attempt.
+TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
+  static std::atomic<int> certificates = 0, refusals = 0;
+  zunaloop::SetLogSettings({.min_severity = zunaloop::kError, .handler = [](int, std::string_view line) {
+                              certificates += line.find("certificate: unable to get") != line.npos;
+                              refusals += line.find("registration refused, status=401") != line.npos;
+                            }});
+  RoomService service, stranger;
+  User user(service);
+  user.login.ca_list = {stranger.ca()};
+  user.Login();
+  ASSERT_TRUE(user.Wait([&] { return user.attempts.size() > 3; }));
+  EXPECT_EQ(certificates, 1);
+
+  user.link.Stop();
+  user.login.ca_list = {service.ca()};
+  service.RefuseRegistrations(401, 3);
+  user.LoginAndWait();
+  EXPECT_EQ(refusals, 1);
+  zunaloop::SetLogSettings({});
 }
 
 TEST(TanvelLink, CarriesLargeBodies) {
@@ -477,7 +503,7 @@ TEST(TanvelLink, LeavesAnAddressThatTheDeviceHasLost) {
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK + 1);
   ASSERT_EQ(ioctl(socket, SIOCSIFADDR, &loopback), 0);
-  EXPECT_TRUE(user.Wait([&] { return user.states.find("62") != std::string::npos; }));
+  EXPECT_TRUE(user.Wait([&] { return user.states.find("registered off ") != std::string::npos; }));
   close(socket);
 }
 

@@ -1,0 +1,109 @@
+// Exchanges with servers that stall, and what a connection holds.
+#include "nolm/base/http.h"
+
+#include <gtest/gtest.h>
+
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/io_context.hpp>
+
+#include "nolm/base/connection.h"
+#include "nolm/base/waiting.h"
+#include "tests/nolm/pellum/tls_server.h"
+
+namespace nolm::base {
+namespace {
+
+namespace asio = boost::asio;
+using namespace std::chrono_literals;
+
+void Finish(asio::awaitable<void> coroutine) {
+  asio::io_context context(1);
+  asio::co_spawn(context, std::move(coroutine), [](std::exception_ptr error) { EXPECT_FALSE(error); });
+  context.run();
+}
+
+constexpr std::string_view kRequest = "GET / HTTP/1.1\r\n\r\n";
+
+asio::awaitable<void> AskOneThatStopsInsideARecord(std::uint16_t port, std::string root) {
+  HttpServer server;
+  server.host = "127.0.0.1";
+  server.port = port;
+  server.tls = true;
+  server.roots.push_back(std::move(root));
+  HttpLimits limits;
+  limits.total = 300ms;
+  const auto start = std::chrono::steady_clock::now();
+  const HttpAnswer answer = co_await ExchangeHttp(server, std::string(kRequest), limits);
+  EXPECT_EQ(answer.error, asio::error::timed_out);
+  EXPECT_TRUE(answer.reached);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 3s);
+}
+
+// A phone that loses its network is enough for that.
+TEST(Http, AnAnswerThatStopsInsideATlsRecordHoldsUpNobody) {
+  const auto root = room_service::MakeRoot();
+  TlsServer server(room_service::MakeServer(root, "IP:127.0.0.1"), [](SSL* ssl, int socket) {
+    char request[100];
+    if (SSL_accept(ssl) != 1 || SSL_read(ssl, request, sizeof request) <= 0) return;
+    EXPECT_EQ(write(socket, "\x17\x03\x03\x10\x00half", 9), 9);
+    while (read(socket, request, sizeof request) > 0) {
+    }
+  });
+  Finish(AskOneThatStopsInsideARecord(server.port(), root.Pem()));
+}
+
+asio::awaitable<void> ConnectPastASilentAddress(std::uint16_t silent, std::uint16_t port) {
+  using asio::ip::tcp;
+  const auto loopback = asio::ip::address_v4::loopback();
+  TcpEndpoints endpoints;
+  endpoints.emplace_back(loopback, silent);
+  endpoints.emplace_back(loopback, port);
+  tcp::socket socket(co_await asio::this_coro::executor);
+  const auto start = std::chrono::steady_clock::now();
+  const boost::system::error_code error = co_await Connect(std::move(endpoints), socket);
+  EXPECT_FALSE(error) << error.message();
+  EXPECT_EQ(socket.remote_endpoint().port(), port);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 900ms);
+}
+
+TEST(Connection, AnAddressThatDoesNotAnswerHidesNoOther) {
+  const auto silent = Listen(0), good = Listen(10);
+  const auto address = pellum::comm::SocketAddress::Local(silent);
+  std::vector<pellum::comm::Socket> fill;  // what is beyond the backlog gets no answer at all
+  for (int i = 0; i < 3; ++i) {
+    fill.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
+    connect(fill.back().fd(), address.get(), address.size());
+  }
+  Finish(ConnectPastASilentAddress(address.port(), pellum::comm::SocketAddress::Local(good).port()));
+}
+
+asio::awaitable<void> SendWithoutAPause(std::uint16_t port) {
+  const auto executor = co_await asio::this_coro::executor;
+  const auto connection = std::make_shared<Connection>(executor, false, std::vector<std::string>());
+  const bool opened = co_await connection->Open("127.0.0.1", port);
+  EXPECT_TRUE(opened);
+  std::size_t most = 0;
+  for (int i = 0; i < 2000; ++i) {
+    connection->out.append(64 << 10, 'x');
+    connection->Flush();
+    most = std::max(most, connection->out.size());
+    while (connection->out.size() > (8 << 20)) co_await Sleep(1ms);  // there is always something left
+  }
+  EXPECT_LE(most, 20u << 20);
+}
+
+TEST(Connection, LetsGoOfWhatWasSentWhileTheLineIsNeverIdle) {
+  const auto listener = Listen(1);
+  std::thread reader([&] {
+    const pellum::comm::Socket peer(accept(listener.fd(), nullptr, nullptr));
+    std::vector<char> buffer(256 << 10);
+    while (read(peer.fd(), buffer.data(), buffer.size()) > 0) {
+    }
+  });
+  Finish(SendWithoutAPause(pellum::comm::SocketAddress::Local(listener).port()));
+  reader.join();
+}
+
+}  // namespace
+}  // namespace nolm::base
