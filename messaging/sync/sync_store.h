@@ -15,13 +15,16 @@ namespace tessmar::wqx {
 
 /// One pushed object: a row of its topic's table, with the columns in their order.
 struct SyncDataObject {
+  enum DataType : std::int32_t { kData, kEvent };
+  enum EventType : std::int32_t { kTooLong2 };  // what was missed is too much: the listeners are to know
+
   std::int64_t _id = 0;  // given by the store, and growing
   std::int64_t object_id = 0;
   std::int32_t biz_type = -1;
   std::int64_t timestamp = 0;
   std::int32_t data_type = -1, event_type = -1, object_type = -1;
   std::int64_t min_create_time = 0;
-  std::string data, serve_id;
+  std::string data{}, serve_id{};
   bool is_offline = false;
 };
 
@@ -45,6 +48,9 @@ class SyncPlusDatabaseImpl {
   /// Then the store is closed, and may be opened again. What it still holds is offline data from now on.
   int Open(std::string* reason = nullptr);
   void Close();
+
+  /// The last row that was there when the store was opened, or 0.
+  std::int64_t LastOldRow(const std::string& topic) const { return Has(topic) ? old_.at(topic) : 0; }
 
   /// Adds the objects to the topic's queue, all or none, and tells them their rows. When it answers true,
   /// they survive a loss of power.

@@ -412,10 +412,13 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
 // Whoever runs an application finds the reason in its log, and not a line for each attempt.
 TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
   static std::atomic<int> certificates = 0, refusals = 0;
-  zunaloop::SetLogSettings({.min_severity = zunaloop::kError, .handler = [](int, std::string_view line) {
-                              certificates += line.find("certificate: unable to get") != line.npos;
-                              refusals += line.find("registration refused, status=401") != line.npos;
-                            }});
+  zunaloop::LogSettings log;
+  log.min_severity = zunaloop::kError;
+  log.handler = [](int, std::string_view line) {
+    certificates += line.find("certificate verify failed") != line.npos;
+    refusals += line.find("registration refused, status=401") != line.npos;
+  };
+  zunaloop::SetLogSettings(log);
   RoomService service, stranger;
   User user(service);
   user.login.ca_list = {stranger.ca()};

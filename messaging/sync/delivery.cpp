@@ -1,0 +1,308 @@
+#include "messaging/sync/delivery.h"
+
+#include <algorithm>
+#include <atomic>
+#include <iterator>
+#include <numeric>
+
+#include "messaging/loop/log_message.h"
+#include "nolm/base/guarded.h"
+#include "nolm/base/text.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using nolm::base::Concat;
+using nolm::base::Guarded;
+using zunaloop::kError;
+using zunaloop::kInfo;
+using zunaloop::kWarning;
+using zunaloop::Log;
+
+constexpr std::string_view kReceiver = "a receiver of pushed data";
+
+std::int64_t Now() {
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+// The answer of one who got a part. The answers of all make one outcome: success when all have succeeded,
+// else the first failure.
+class SyncPlusAckImpl final : public WQXSyncPlusAck {
+ public:
+  struct All {
+    const Taken taken;
+    std::atomic<std::size_t> open;
+  };
+
+  SyncPlusAckImpl(std::shared_ptr<All> all, std::string tag) : all_(std::move(all)), tag_(std::move(tag)) {}
+  ~SyncPlusAckImpl() override {
+    if (!answered_) all_->taken.Fail(Refusal::kSilent);
+  }
+
+  void OnSuccess() override {
+    if (answered_.exchange(true))
+      Log(kError, "[sync]ack not match ", tag_);
+    else if (--all_->open == 0)
+      all_->taken.Succeed();
+  }
+  void OnFailed(const std::string& reason) override {
+    Log(kWarning, "[sync]ack failed ", tag_, ' ', nolm::base::Printable(reason));
+    if (!answered_.exchange(true)) all_->taken.Fail(Refusal::kFailed);
+  }
+
+  const std::string& tag() const { return tag_; }
+  bool answered() const { return answered_; }
+
+ private:
+  const std::shared_ptr<All> all_;
+  const std::string tag_;
+  std::atomic<bool> answered_ = false;
+};
+
+// What one receiver gets.
+struct Part {
+  std::string tag;
+  std::function<void(const std::shared_ptr<WQXSyncPlusAck>& ack)> hand_over;
+};
+
+// How long a receiver may be silent, and what is noted then.
+struct Patience {
+  SyncOptions::Time limit;
+  int code;
+  std::string text;
+};
+
+void Watch(const std::shared_ptr<const SyncUser>& user,
+           const std::vector<std::shared_ptr<SyncPlusAckImpl>>& acks, const Patience& patience) {
+  const std::vector<std::weak_ptr<SyncPlusAckImpl>> watched(acks.begin(), acks.end());
+  PostTo(
+      *user->sync, std::weak_ptr(user),
+      [watched, patience](const SyncUser& user) {
+        for (const auto& weak : watched) {
+          const auto ack = weak.lock();
+          if (!ack || ack->answered()) continue;
+          const std::string text = Concat(patience.text, ",tag=", ack->tag());
+          Log(kError, "[sync]", text);
+          user.monitor.on_error(patience.code, text);
+          if (user.options.answers_for_silent) ack->OnSuccess();
+        }
+      },
+      patience.limit);
+}
+
+void HandOut(const std::shared_ptr<const SyncUser>& user, const std::vector<Part>& parts, const Taken& taken,
+             const Patience* patience = nullptr) {
+  if (parts.empty()) return void(taken.Succeed());
+  // All answers are there before the first receiver is called: its answer alone can't be the outcome.
+  const auto all = std::make_shared<SyncPlusAckImpl::All>(taken, parts.size());
+  std::vector<std::shared_ptr<SyncPlusAckImpl>> acks;
+  for (const Part& part : parts) acks.push_back(std::make_shared<SyncPlusAckImpl>(all, part.tag));
+  if (patience) Watch(user, acks, *patience);
+  for (std::size_t i = 0; i < parts.size(); ++i)
+    Guarded(kReceiver, [&] { parts[i].hand_over(std::exchange(acks[i], nullptr)); });
+}
+
+// Who takes which object type. Whoever came later takes it over.
+using Handlers = std::map<std::int32_t, SyncReceivers::DataHandler>;
+Handlers FindHandlers(const SyncReceivers& receivers, const std::vector<std::int32_t>& biz_types) {
+  Handlers handlers;
+  for (const std::int32_t biz_type : biz_types)
+    for (const auto& handler : receivers.DataHandlers(biz_type))
+      for (const std::int32_t object_type : handler->OnSupportTypes()) handlers[object_type] = handler;
+  return handlers;
+}
+
+enum class Split { kKeepOrder, kEachHandlerOnce };
+std::vector<Part> Divide(std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend,
+                         const Handlers& handlers, Split split) {
+  std::vector<std::pair<SyncReceivers::DataHandler, std::vector<WQXSyncData>>> shares;
+  for (WQXSyncData& item : items) {
+    const auto handler = handlers.find(item.objectType);
+    if (handler == handlers.end()) {
+      Log(kWarning, "[sync]can't find data listener:biz_type=", item.bizType,
+          ",object_type=", item.objectType);
+      continue;
+    }
+    const auto first =
+        split == Split::kEachHandlerOnce || shares.empty() ? shares.begin() : std::prev(shares.end());
+    auto share =
+        std::find_if(first, shares.end(), [&](const auto& known) { return known.first == handler->second; });
+    if (share == shares.end()) share = shares.insert(share, {handler->second, {}});
+    share->second.push_back(std::move(item));
+  }
+  std::vector<Part> parts;
+  for (auto& [handler, own] : shares)
+    parts.push_back({handler->OnGetTag(), [handler = handler, own = std::move(own), extend](const auto& ack) {
+                       handler->OnReceived(own, extend, ack);
+                     }});
+  return parts;
+}
+
+// Hands a stored package to its receivers.
+void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& receivers,
+             const std::vector<SyncDataObject>& package, const Taken& taken) {
+  const SyncDataObject& first = package.front();
+  const std::int32_t biz_type = first.biz_type;
+  const auto patience = [&](int code, std::string_view what, SyncOptions::Time limit) {
+    return Patience{limit, code,
+                    Concat(what, " callback timeout:millis=", limit.count(), ",biz_type=", biz_type)};
+  };
+  if (first.data_type != SyncDataObject::kEvent) {
+    const Patience some = patience(8, "handle data", user->options.data_timeout);
+    return HandOut(user, Divide(ToData(package), {}, FindHandlers(receivers, {biz_type}), Split::kKeepOrder),
+                   taken, &some);
+  }
+  std::vector<Part> parts;
+  if (first.event_type == SyncDataObject::kTooLong2)
+    for (const auto& listener : receivers.BizListeners(biz_type))
+      parts.push_back({listener->OnGetTag(), [listener, since = first.min_create_time](const auto& ack) {
+                         listener->OnTooLong2({since}, ack);
+                       }});
+  const Patience more = patience(7, "toolong2", user->options.toolong2_timeout);
+  HandOut(user, parts, taken, &more);
+}
+
+}  // namespace
+
+std::vector<WQXSyncData> ToData(const std::vector<SyncDataObject>& objects) {
+  std::vector<WQXSyncData> items;
+  for (const SyncDataObject& object : objects)
+    items.push_back(
+        {object.object_type, object.data, object.data, object.biz_type, object.serve_id, object.is_offline});
+  return items;
+}
+
+void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const std::vector<std::int32_t>& biz_types,
+                 std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend, const Taken& taken) {
+  user->calls->Post([=, items = std::move(items)] {
+    if (const auto receivers = user->receivers())
+      HandOut(user, Divide(items, extend, FindHandlers(*receivers, biz_types), Split::kEachHandlerOnce),
+              taken);
+  });
+}
+
+void TellTopic(const std::shared_ptr<const SyncUser>& user, const std::string& topic,
+               std::function<void(WQXSyncPlusTopicEventListener& listener)> event) {
+  user->calls->Post([=] {
+    if (const auto receivers = user->receivers())
+      for (const auto& listener : receivers->TopicListeners(topic))
+        Guarded(kReceiver, [&] { event(*listener); });
+  });
+}
+
+// ---- What is stored ----
+
+SyncPlusBizChannelPool::SyncPlusBizChannelPool(std::string topic, const std::vector<std::int32_t>& biz_types,
+                                               std::shared_ptr<const SyncUser> user,
+                                               std::shared_ptr<SyncPlusDatabaseImpl> store)
+    : topic_(std::move(topic)), user_(std::move(user)), store_(std::move(store)) {
+  for (const std::int32_t biz_type : biz_types) channels_[biz_type];
+}
+
+void SyncPlusBizChannelPool::Wake() {
+  for (auto& [biz_type, channel] : channels_) Next(biz_type, channel);
+}
+
+void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
+  if (closed_ || channel.package) return;
+  auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
+  if (!objects || objects->empty()) return;  // what can't be read now is tried with the next push
+  // An event is a package of its own.
+  const auto event = std::find_if(objects->begin(), objects->end(), [](const SyncDataObject& object) {
+    return object.data_type == SyncDataObject::kEvent;
+  });
+  if (event != objects->end()) objects->erase(std::max(event, objects->begin() + 1), objects->end());
+  channel.package = std::make_shared<const std::vector<SyncDataObject>>(std::move(*objects));
+  HandOver(biz_type, 0);
+}
+
+void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
+  if (closed_) return;
+  const Package package = channels_[biz_type].package;
+  NoteDelays(*package);
+  const auto report = [weak = weak_from_this(), sync = user_->sync, biz_type, retries](bool taken) {
+    PostTo(*sync, weak, [=](auto& self) { self.OnAnswer(biz_type, retries, taken); });
+  };
+  user_->calls->Post([=, user = user_] {
+    if (const auto receivers = user->receivers())  // else it stays in the store, for the next time
+      Deliver(user, *receivers, *package,
+              {[=] { report(true); }, [=](Refusal) { report(false); }, Refusal::kSilent});
+  });
+}
+
+void SyncPlusBizChannelPool::OnAnswer(std::int32_t biz_type, int retries, bool taken) {
+  const SyncOptions& options = user_->options;
+  if (taken) return Finish(biz_type);
+  if (retries < options.max_retry_count) return TryAgain(biz_type, retries + 1);
+  if (!options.asks_before_discard) return Discard(biz_type);
+  user_->calls->Post([=, weak = weak_from_this(), user = user_, package = channels_[biz_type].package] {
+    const auto receivers = user->receivers();
+    if (!receivers) return;
+    const auto listeners = receivers->BizListeners(biz_type);
+    const auto items = ToData(*package);
+    bool discard = true;
+    Guarded(kReceiver, [&] {
+      discard = std::all_of(listeners.begin(), listeners.end(),
+                            [&](const auto& listener) { return listener->OnDispatchRetryFailed(items); });
+    });
+    PostTo(*user->sync, weak,
+           [=](auto& self) { discard ? self.Discard(biz_type) : self.TryAgain(biz_type, 1); });
+  });
+}
+
+void SyncPlusBizChannelPool::TryAgain(std::int32_t biz_type, int retries) {
+  PostTo(
+      *user_->sync, weak_from_this(), [=](auto& self) { self.HandOver(biz_type, retries); },
+      user_->options.retry_interval);
+}
+
+void SyncPlusBizChannelPool::Discard(std::int32_t biz_type) {
+  Log(kWarning, "[sync]retry failed, discard data:biz_type=", biz_type);
+  Finish(biz_type);
+}
+
+void SyncPlusBizChannelPool::Finish(std::int32_t biz_type) {
+  Channel& channel = channels_[biz_type];
+  const Package package = std::exchange(channel.package, nullptr);
+  channel.last = package->back()._id;
+  channel.taken.push_back(package);
+  while (!channel.taken.empty() && store_->Remove(topic_, *channel.taken.front())) channel.taken.pop_front();
+  if (!channel.taken.empty()) {
+    const std::string text = Concat("biz ack failed:topic=", topic_, ",biz_type=", biz_type);
+    Log(kError, "[sync]", text);
+    user_->monitor.on_error(5, text);
+  }
+  Next(biz_type, channel);
+  CheckAwaited();
+}
+
+void SyncPlusBizChannelPool::WhenTaken(std::int64_t row, std::function<void()> then) {
+  awaited_row_ = row;
+  when_taken_ = std::move(then);
+  CheckAwaited();
+}
+
+void SyncPlusBizChannelPool::CheckAwaited() {
+  const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
+    const Package& package = entry.second.package;
+    return package && package->front()._id <= awaited_row_;
+  });
+  if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
+}
+
+void SyncPlusBizChannelPool::NoteDelays(const std::vector<SyncDataObject>& package) {
+  constexpr std::size_t kCount = 50;
+  for (const SyncDataObject& object : package) {
+    if (object.data_type == SyncDataObject::kEvent) continue;
+    delays_.push_back(Now() - object.timestamp);
+    if (delays_.size() < kCount) continue;
+    const std::int64_t sum = std::accumulate(delays_.begin(), delays_.end(), std::int64_t(0));
+    user_->monitor.on_delays({{"delta", sum},
+                              {"avgdelta", sum / std::int64_t(kCount)},
+                              {"maxdelta", *std::max_element(delays_.begin(), delays_.end())},
+                              {"count", kCount}});
+    delays_.clear();
+  }
+}
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,107 @@
+#include "messaging/sync/sync_service.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "messaging/loop/log_message.h"
+#include "messaging/sync/sync_point.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using zunaloop::kError;
+using zunaloop::kInfo;
+using zunaloop::Log;
+
+constexpr std::int32_t kReliable = 0;  // a protocol type
+
+// What every user has, whatever the modules want.
+const std::vector<WQXSyncProtocolInfo> kBuiltIn = {
+    {"sync", 40, "", kReliable}, {"para", 40, "", 1}, {"sync_failover", 40, "", 1}};
+
+}  // namespace
+
+WQXSyncServiceImpl::WQXSyncServiceImpl(std::shared_ptr<const SyncUser> user,
+                                       const std::vector<WQXSyncProtocolInfo>& protocols)
+    : user_(std::move(user)) {
+  for (const auto* list : {&kBuiltIn, &protocols})
+    for (const WQXSyncProtocolInfo& protocol : *list) {
+      if (protocol.topic.empty()) {
+        Log(kError, "[sync],sync topic empty,bize_name=", protocol.bizName);
+      } else if (protocol.bizType <= 0) {
+        Log(kError, "[sync],sync biz_type<=0,bize_name=", protocol.bizName);
+      } else {
+        Topic& topic = topics_[protocol.topic];
+        topic.reliable |= protocol.protocolType == kReliable;
+        topic.biz_types.push_back(static_cast<std::int32_t>(protocol.bizType));
+      }
+    }
+}
+
+int WQXSyncServiceImpl::Open(const std::string& folder, const std::string& key,
+                             SyncPlusDatabaseImpl::ErrorListener on_db_error, std::string* reason) {
+  const auto store = std::make_shared<SyncPlusDatabaseImpl>(folder, key, std::move(on_db_error));
+  if (const int code = store->Open(reason)) return code;
+  const SyncPlusTopicChannel::Parts parts = {
+      user_, store, std::make_shared<const nolm::base::Folder>(nolm::base::Folder(folder).Open("sync", true)),
+      points_};
+  for (const auto& [name, topic] : topics_) {
+    if (topic.reliable) {
+      channels_.push_back(std::make_shared<SyncPlusTopicChannel>(name, topic.biz_types, parts));
+      user_->rpc->Subscribe(
+          name, [sync = user_->sync, weak = std::weak_ptr(channels_.back())](SyncPush push) {
+            PostTo(*sync, weak, [push = std::move(push)](auto& channel) { channel.Push(push); });
+          });
+    } else {
+      const auto channel = std::make_shared<SyncPlusUnreliableTopicChannel>(name, topic.biz_types, user_);
+      unreliable_channels_.push_back(channel);
+      user_->rpc->Subscribe(name, [weak = std::weak_ptr(channel)](const SyncPush& push) {
+        if (const auto channel = weak.lock()) channel->Push(push);
+      });
+    }
+  }
+  return 0;
+}
+
+void WQXSyncServiceImpl::Run() {
+  PostTo(*user_->sync, weak_from_this(), [](auto& self) {
+    for (const auto& channel : self.channels_) channel->Run();
+  });
+}
+
+void WQXSyncServiceImpl::Close(const nolm::base::Outcome<WQXError>& closed) {
+  const auto end = [self = shared_from_this(), closed] {
+    self->channels_.clear();
+    self->unreliable_channels_.clear();
+    closed.Succeed();
+  };
+  // Behind the handlers that are called already, and their answers.
+  const auto wait = [user = user_, end] { user->sync->Post(end); };
+  user_->sync->Post([self = shared_from_this(), wait] {
+    Log(kInfo, "[sync]close sync plus manager");
+    for (const auto& channel : self->channels_) channel->Close();
+    self->user_->calls->Post(wait);
+  });
+}
+
+std::string WQXSyncServiceImpl::GetSyncPoint(const std::string& topic) const {
+  return ToText(points_->Find(topic).value_or(nolmidl::SyncInfoModel()));
+}
+
+nolmidl::SyncContextModel WQXSyncServiceImpl::GetSupportSyncContext() const {
+  nolmidl::SyncContextModel context;
+  context.topics.has = true;
+  points_->ForEach([&](const std::string& topic, const nolmidl::SyncInfoModel& point) {
+    context.topics.value.emplace(topic, ToTopicModel(point));
+  });
+  return context;
+}
+
+bool WQXSyncServiceImpl::ServesBizType(std::int32_t biz_type) const {
+  return std::any_of(topics_.begin(), topics_.end(), [biz_type](const auto& entry) {
+    const auto& types = entry.second.biz_types;
+    return std::find(types.begin(), types.end(), biz_type) != types.end();
+  });
+}
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,274 @@
+#include "messaging/sync/topic.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "messaging/loop/log_message.h"
+#include "messaging/sync/sync_point.h"
+#include "nolm/base/text.h"
+
+namespace tessmar::wqx {
+
+using nolm::base::Concat;
+using nolmidl::SyncExtraTypeModel;
+using zunaloop::kError;
+using zunaloop::kInfo;
+using zunaloop::kWarning;
+using zunaloop::Log;
+
+namespace {
+
+std::int64_t Now() {
+  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
+}
+
+bool IsTooLong(const SyncPush& push) {
+  const std::int32_t type = push.model.extraType.value.type.value;
+  return type == SyncExtraTypeModel::TYPE_TOO_LONG || type == SyncExtraTypeModel::TYPE_TOO_LONG_TWO;
+}
+bool IsOffline(const SyncPush& push) { return push.model.extension.value.offline.value == 1; }
+
+}  // namespace
+
+SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, std::vector<std::int32_t> biz_types,
+                                           Parts parts)
+    : topic_(std::move(topic)),
+      biz_types_(std::move(biz_types)),
+      parts_(std::move(parts)),
+      pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store)),
+      point_(ReadPoint(topic_, parts_.folder->Read(topic_).value_or(""))),
+      last_row_(parts_.store->LastOldRow(topic_)) {
+  parts_.points->Add(topic_, point_);
+}
+
+void SyncPlusTopicChannel::Close() {
+  closed_ = true;
+  waiting_.clear();
+  pool_->Close();
+}
+
+// ---- One push after the other ----
+
+void SyncPlusTopicChannel::Push(SyncPush push) {
+  Log(kInfo, "[sync]startDownSync topic=", topic_);
+  if (closed_ || waiting_.size() >= kMostWaiting)
+    return Log(kWarning, "[sync]startDownSync putTaskToQueue failed topic=", topic_);
+  if (IsTooLong(push)) push.answer(200);
+  waiting_.push_back(std::move(push));
+  PostNext();  // behind the pushes that are here already, so that they can go together
+}
+
+void SyncPlusTopicChannel::Next() {
+  if (busy_ || waiting_.empty()) return;
+  busy_ = true;
+  const SyncPush push = std::move(waiting_.front());
+  waiting_.pop_front();
+  Work(push);
+}
+
+void SyncPlusTopicChannel::Finish() {
+  if (std::exchange(last_push_, false)) EndSync(false);
+  busy_ = false;
+  PostNext();
+}
+
+void SyncPlusTopicChannel::PostNext() {
+  PostTo(*user_->sync, weak_from_this(), [](auto& self) { self.Next(); });
+}
+
+void SyncPlusTopicChannel::Work(const SyncPush& push) {
+  const std::int32_t type = push.model.extraType.value.type.value;
+  if (type == SyncExtraTypeModel::TYPE_TOO_LONG) return Pull(false);
+  if (type == SyncExtraTypeModel::TYPE_TOO_LONG_TWO) return AdoptState();
+
+  const Package& package = push.model.package.value;
+  const Verdict verdict = Judge(point_, package);
+  Log(kInfo, "[", topic_, "]sync=> local:pts=", point_.pts.value, ",highPts=", point_.highPts.value,
+      ",seq=", point_.seq.value, ",server:startSeq=", package.startSeq.value,
+      ",endSeq=", package.endSeq.value, ",pts=", package.pts.value, ",highPts=", package.highPts.value,
+      ",hasMore=", package.hasMore.value, ",count=", package.data.value.size(), ",verdict=", verdict);
+  Follow(push);
+  std::vector<SyncDataObject> objects;
+  std::optional<Point> next;
+  std::vector<SyncPush> taken = {push};
+  switch (verdict) {
+    case Verdict::kGap:
+    case Verdict::kAhead:
+      push.answer(500);
+      return Pull(IsOffline(push));
+    case Verdict::kTouch:
+      Move(After(point_, package));
+      break;
+    case Verdict::kDeliver:
+      objects = MakeObjects(package, IsOffline(push));
+      break;
+    case Verdict::kTake:
+      next = After(point_, package);
+      objects = MakeObjects(package, IsOffline(push));
+      // What waits behind it goes along while it fits: the disk takes them all in the time of one.
+      for (; !waiting_.empty() && !IsTooLong(waiting_.front()); waiting_.pop_front()) {
+        const SyncPush& also = waiting_.front();
+        const Package& more = also.model.package.value;
+        if (Judge(*next, more) != Verdict::kTake) break;
+        Follow(also);
+        next = After(*next, more);
+        for (SyncDataObject& object : MakeObjects(more, IsOffline(also)))
+          objects.push_back(std::move(object));
+        taken.push_back(also);
+      }
+      break;
+    case Verdict::kOld:
+      break;
+  }
+  Take(std::move(objects), next, [this, taken](bool ok) {
+    for (const SyncPush& push : taken) push.answer(ok ? 200 : 500);
+    Finish();
+  });
+}
+
+// ---- Objects and points ----
+
+std::vector<SyncDataObject> SyncPlusTopicChannel::MakeObjects(const Package& package, bool offline) const {
+  std::vector<SyncDataObject> objects;
+  for (const auto& item : package.data.value) {
+    const std::int32_t biz_type = item.bizType.value;
+    if (std::find(biz_types_.begin(), biz_types_.end(), biz_type) != biz_types_.end())
+      objects.push_back({.biz_type = biz_type,
+                         .timestamp = Now(),
+                         .data_type = SyncDataObject::kData,
+                         .object_type = item.objectType.value,
+                         .data = item.data.value,
+                         .serve_id = package.serveId.value,
+                         .is_offline = offline});
+    else
+      Log(kWarning, "[sync]nobody serves biz_type=", biz_type, ",topic=", topic_);
+  }
+  return objects;
+}
+
+void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::optional<Point>& next,
+                                std::function<void(bool taken)> then) {
+  const auto move_on = [this, next, then] {
+    if (next) Move(*next);
+    pool_->Wake();
+    then(true);
+  };
+  if (Put(objects)) return move_on();
+
+  // They can't wait here for their handlers, so the service waits for these.
+  const auto report = [sync = user_->sync, weak = weak_from_this()](std::function<void()> step) {
+    PostTo(*sync, weak, [step](auto& self) {
+      if (!self.closed_) step();
+    });
+  };
+  const Taken taken([=] { report(move_on); }, [=](Refusal) { report([then] { then(false); }); },
+                    Refusal::kSilent);
+  DeliverOnce(user_, biz_types_, ToData(objects), {}, taken);
+  user_->sync->Post([taken] { taken.Fail(Refusal::kSilent); }, user_->options.answer_timeout);
+}
+
+bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects) {
+  if (objects.empty()) return true;
+  if (parts_.store->Put(topic_, objects)) {
+    last_row_ = objects.back()._id;
+    return true;
+  }
+  const std::string text = Concat("topic ack failed:topic=", topic_);
+  Log(kError, "[sync]", text);
+  user_->monitor.on_error(4, text);
+  return false;
+}
+
+// The file is written before the push is answered, so that a point never goes back. When that fails, the old
+// one stays there, and the next process hears again what this one has taken.
+void SyncPlusTopicChannel::Move(const Point& next) {
+  point_ = next;
+  parts_.points->Add(topic_, next);
+  std::string bytes, error;
+  nolm::idl::Pack(next, &bytes);
+  if (!parts_.folder->Replace(topic_, bytes, &error))
+    Log(kError, "[sync]updateSyncInfo failed topic= ", topic_, ",error=", error);
+}
+
+// ---- Asking the service ----
+
+template <class M>
+SyncPlusRpc::Outcome<M> SyncPlusTopicChannel::Ask(std::function<void(const M* answer)> then) {
+  const auto report = [sync = user_->sync, weak = weak_from_this(), then](const std::optional<M>& answer) {
+    PostTo(*sync, weak, [then, answer](auto& self) {
+      if (!self.closed_) then(answer ? &*answer : nullptr);
+    });
+  };
+  const SyncPlusRpc::Outcome<M> outcome([report](const M& answer) { report(answer); },
+                                        [report, topic = topic_](const nolm::base::ErrorResult& error) {
+                                          Log(kWarning, "[sync]no answer,topic=", topic,
+                                              ",error=", error.ToShortString());
+                                          report({});
+                                        },
+                                        {0, "-3", "timeout"});
+  user_->sync->Post([outcome] { outcome.Fail({0, "-3", "timeout"}); }, user_->options.request_timeout);
+  return outcome;
+}
+
+void SyncPlusTopicChannel::Pull(bool offline) {
+  user_->rpc->GetDiff(point_, Ask<Package>([this, offline](const Package* page) {
+                        if (!page || !Continues(point_, *page)) return Acknowledge();
+                        Take(MakeObjects(*page, offline), After(point_, *page),
+                             [this, offline, more = page->hasMore.value](bool taken) {
+                               taken&& more ? Pull(offline) : Acknowledge();
+                             });
+                      }));
+}
+
+void SyncPlusTopicChannel::Acknowledge() {
+  Log(kInfo, "[sync]ackDiff seq=", point_.seq.value);
+  user_->rpc->AckDiff(point_);
+  Finish();
+}
+
+void SyncPlusTopicChannel::AdoptState() {
+  BeginSync();
+  user_->rpc->GetState(point_, Ask<Point>([this](const Point* state) {
+                         const auto receivers = state ? user_->receivers() : nullptr;
+                         std::vector<SyncDataObject> events;
+                         if (receivers)
+                           for (const std::int32_t biz_type : biz_types_)
+                             if (!receivers->BizListeners(biz_type).empty())
+                               events.push_back({.biz_type = biz_type,
+                                                 .timestamp = Now(),
+                                                 .data_type = SyncDataObject::kEvent,
+                                                 .event_type = SyncDataObject::kTooLong2,
+                                                 .min_create_time = point_.createTime.value});
+                         const bool adopted = receivers && Put(events);
+                         if (adopted) Move(After(point_, *state));
+                         pool_->Wake();
+                         EndSync(true);
+                         adopted ? Acknowledge() : Finish();
+                       }));
+}
+
+// ---- What the topic's listeners hear ----
+
+void SyncPlusTopicChannel::Follow(const SyncPush& push) {
+  const auto& more = push.model.package.value.hasMore;
+  if (std::exchange(first_push_, false) || IsOffline(push) || more.value) BeginSync();
+  if (more.has) last_push_ = !more.value;
+}
+
+void SyncPlusTopicChannel::BeginSync() {
+  if (std::exchange(sync_, kSyncing) == kQuiet)
+    TellTopic(user_, topic_, [](auto& listener) { listener.OnStartSyncServer(); });
+}
+
+void SyncPlusTopicChannel::EndSync(bool is_too_long2) {
+  if (sync_ != kSyncing) return;
+  sync_ = kEnding;
+  pool_->WhenTaken(last_row_, [weak = weak_from_this(), is_too_long2] {
+    const auto self = weak.lock();
+    if (!self || self->sync_ != kEnding) return;  // the next one has begun, and both end together
+    self->sync_ = kQuiet;
+    TellTopic(self->user_, self->topic_, [=](auto& listener) { listener.OnEndSyncServer(is_too_long2); });
+  });
+}
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,84 @@
+// A topic whose pushes are kept until somebody has taken them: in their order, without a gap.
+#pragma once
+#include <cstdint>
+#include <deque>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "messaging/sync/delivery.h"
+#include "messaging/sync/sync_models.h"
+#include "nolm/base/file.h"
+#include "nolm/base/registry.h"
+
+namespace tessmar::wqx {
+
+/// How far a user has got, by topic. A registration reads it from its own thread.
+using SyncPoints = nolm::base::Registry<std::string, nolmidl::SyncInfoModel>;
+
+/// Answers a push when its objects and the topic's new point are on the disk. Works on one push at a time; up
+/// to a hundred wait for their turn, and what comes then is left unanswered, so that it is pushed again. On
+/// the sync thread.
+class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicChannel> {
+ public:
+  static constexpr std::size_t kMostWaiting = 100;
+
+  /// What it shares with the user's other topics.
+  struct Parts {
+    std::shared_ptr<const SyncUser> user;
+    std::shared_ptr<SyncPlusDatabaseImpl> store;
+    std::shared_ptr<const nolm::base::Folder> folder;  // of the points' files
+    std::shared_ptr<SyncPoints> points;
+  };
+  /// Reads the point.
+  SyncPlusTopicChannel(std::string topic, std::vector<std::int32_t> biz_types, Parts parts);
+
+  void Run() { pool_->Wake(); }  // the user is there: what waits in the store is delivered
+  void Push(SyncPush push);
+  void Close();  // takes nothing more; what was handed over may still be answered
+
+ private:
+  using Point = nolmidl::SyncInfoModel;
+  using Package = nolmidl::SyncPushPackageModel;
+
+  void PostNext();
+  void Next();
+  void Work(const SyncPush& push);
+  void Finish();
+
+  std::vector<SyncDataObject> MakeObjects(const Package& package, bool offline) const;
+  /// Keeps the objects and moves on, if there is a next point.
+  void Take(std::vector<SyncDataObject> objects, const std::optional<Point>& next,
+            std::function<void(bool taken)> then);
+  bool Put(std::vector<SyncDataObject>& objects);
+  void Move(const Point& next);
+
+  void Pull(bool offline);  // asks for what is missing, page by page
+  void AdoptState();
+  void Acknowledge();
+  template <class M>
+  SyncPlusRpc::Outcome<M> Ask(std::function<void(const M* answer)> then);
+
+  void Follow(const SyncPush& push);
+  void BeginSync();
+  void EndSync(bool is_too_long2);
+
+  const std::string topic_;
+  const std::vector<std::int32_t> biz_types_;
+  const Parts parts_;
+  const std::shared_ptr<const SyncUser> user_ = parts_.user;
+  const std::shared_ptr<SyncPlusBizChannelPool> pool_;
+  Point point_;
+  std::deque<SyncPush> waiting_;
+  bool busy_ = false, closed_ = false;
+
+  // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.
+  enum { kQuiet, kSyncing, kEnding } sync_ = kQuiet;
+  bool first_push_ = true;
+  bool last_push_ = false;  // the one that is worked on ends a sync
+  std::int64_t last_row_;
+};
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,458 @@
+// A user's sync against a service that loses, repeats and reorders what it pushes, with handlers that fail or
+// never answer, full disks, and processes that are killed.
+#include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <future>
+#include <numeric>
+#include <random>
+
+#include "messaging/sync/sync_point.h"
+#include "messaging/sync/sync_service.h"
+#include "nolm/base/text.h"
+#include "tests/support/journal.h"
+#include "tests/support/temp_folder.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using namespace std::chrono_literals;
+using nolm::base::Concat;
+using Package = nolmidl::SyncPushPackageModel;
+using Point = nolmidl::SyncInfoModel;
+using Extra = nolmidl::SyncExtraTypeModel;
+
+// The objects from one number to another; "synca" counts them. A position is three times the number.
+Package Make(std::int64_t first, std::int64_t last, bool more = false) {
+  Package package{first, last, last, 3 * last, more, {}, 3 * last + 1, last, std::string("trace")};
+  package.data.has = true;
+  for (auto n = first; n <= last; ++n)
+    package.data.value.push_back({70000, std::to_string(n), 70, std::string("own trace")});
+  return package;
+}
+
+// The other end. It answers on a thread of its own.
+class Service final : public SyncPlusRpc {
+ public:
+  void GetDiff(const Point& point, const Outcome<Package>& page) override {
+    asked.Add(Concat("getDiff ", point.seq.value));
+    const auto first = point.seq.value + 1, last = std::min(last_seq.load(), point.seq.value + page_size);
+    net_->Post([=, more = last < last_seq] { page.Succeed(Make(first, last, more)); });
+  }
+  void GetState(const Point& point, const Outcome<Point>& state) override {
+    asked.Add(Concat("getState ", ToText(point)));
+    net_->Post([=, last = last_seq.load()] {
+      if (last > 0)
+        state.Succeed({3 * last, last, last, 3 * last + 1, std::string("center,2"), {}, {}});
+      else
+        state.Fail({500, "50000", "no state"});
+    });
+  }
+  void AckDiff(const Point& point) override { asked.Add(Concat("ackDiff ", ToText(point))); }
+  void Subscribe(const std::string& topic, std::function<void(SyncPush)> on_push) override {
+    topics_.Add(topic, std::move(on_push));
+  }
+
+  std::future<int> Push(const std::string& topic, nolmidl::SyncPushModel model) {
+    const auto answer = std::make_shared<std::promise<int>>();
+    topics_.Find(topic).value()({std::move(model), [answer](int status) { answer->set_value(status); }});
+    return answer->get_future();
+  }
+  std::future<int> Push(const Package& package) { return Push("synca", {package, {}, {}}); }
+
+  Journal asked;
+  std::atomic<std::int64_t> last_seq = 0, page_size = 3;
+
+ private:
+  nolm::base::Registry<std::string, std::function<void(SyncPush)>> topics_;
+  nolm::base::WorkThread net_{"net"};
+};
+
+struct Handler : WQXSyncPlusPackageDataHandler, WQXSyncPlusBizEventListener, WQXSyncPlusTopicEventListener {
+  using Ack = std::shared_ptr<WQXSyncPlusAck>;
+  Handler(std::string name, Journal& journal, std::vector<std::int32_t> types,
+          std::function<void(Ack)> answer)
+      : name(std::move(name)), journal(journal), types(std::move(types)), answer(std::move(answer)) {}
+
+  std::vector<std::int32_t> OnSupportTypes() override { return types; }
+  std::string OnGetTag() override { return name; }
+  void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend& extend,
+                  const Ack& ack) override {
+    std::string line = name;
+    for (const auto& item : items) line += Concat(" ", item.data, item.isOffline ? "-" : "");
+    answer(ack);
+    journal.Add(line + (extend.isFailover ? " failover" : ""));
+  }
+  void OnTooLong2(const WQXSyncDataExtend& extend, const Ack& ack) override {
+    journal.Add(Concat(name, " too long since ", extend.minCreateTime));
+    answer(ack);
+  }
+  bool OnDispatchRetryFailed(const std::vector<WQXSyncData>& items) override {
+    journal.Add(Concat(name, " gives up ", items.size()));
+    return true;
+  }
+  void OnStartSyncServer() override { journal.Add(name + " start"); }
+  void OnEndSyncServer(bool is_too_long2) override { journal.Add(Concat(name, " end ", is_too_long2)); }
+
+  const std::string name;
+  Journal& journal;
+  const std::vector<std::int32_t> types;
+  const std::function<void(Ack)> answer;
+};
+
+const auto kTakes = [](const Handler::Ack& ack) { ack->OnSuccess(); };
+const auto kFails = [](const Handler::Ack& ack) { ack->OnFailed("no"); };
+
+// A user who is signed in from its begin to its end.
+class Session {
+ public:
+  Session(const std::string& folder, std::shared_ptr<SyncPlusRpc> rpc,
+          std::shared_ptr<SyncReceivers> receivers, SyncOptions options = {}) {
+    options.retry_interval = 20ms;
+    SyncMonitor monitor;
+    monitor.on_error = [this](int code, const std::string& text) { errors.Add(Concat(code, ' ', text)); };
+    monitor.on_delays = [this](auto& measures) { errors.Add(Concat("delays ", measures.at("count"))); };
+    service = std::make_shared<WQXSyncServiceImpl>(
+        std::make_shared<const SyncUser>(SyncUser{threads.sync.loop(), threads.calls.loop(), std::move(rpc),
+                                                  [receivers] { return receivers; }, monitor, options}),
+        std::vector<WQXSyncProtocolInfo>{{"synca", 70, "room", 0},
+                                         {"syncb", 70, "room", 0},
+                                         {"synca", 71, "other", 0},
+                                         {"para", 10001, "room", 1}});
+    EXPECT_EQ(service->Open(folder, "", nullptr), 0);
+    service->Run();
+  }
+  ~Session() {
+    std::promise<void> closed;
+    service->Close({[&] { closed.set_value(); }, [&](auto&) { closed.set_value(); }, {}});
+    closed.get_future().wait();
+  }
+
+  Journal errors;
+  SyncThreads threads;
+  std::shared_ptr<WQXSyncServiceImpl> service;
+};
+
+class Sync : public testing::Test {
+ protected:
+  // Sets how far the user has got.
+  void Begin(std::int64_t seq) {
+    std::string bytes;
+    nolm::idl::Pack(Point{3 * seq, seq, seq, 3 * seq + 1, {}, {}, seq}, &bytes);
+    nolm::base::ReplaceFile(user.path + "/sync/synca", bytes);
+    service->last_seq = seq;
+  }
+  std::shared_ptr<Handler> Add(const std::string& name, std::int32_t biz_type,
+                               std::vector<std::int32_t> types,
+                               std::function<void(Handler::Ack)> answer = kTakes) {
+    const auto handler = std::make_shared<Handler>(name, heard, std::move(types), std::move(answer));
+    receivers->AddSyncDataHandler(biz_type, handler);
+    return handler;
+  }
+
+  const TempFolder user;
+  Journal heard;
+  const std::shared_ptr<SyncReceivers> receivers = std::make_shared<SyncReceivers>();
+  const std::shared_ptr<Service> service = std::make_shared<Service>();
+};
+
+TEST(SyncPoint, JudgesPackages) {
+  const Point point{30, 10, 10, 31, {}, {}, {}};
+  struct Case {
+    std::int64_t start, end, time, pts, high_pts;
+    Verdict verdict;
+  };
+  for (const Case& c : std::vector<Case>{{0, 0, 11, 0, 0, Verdict::kDeliver},
+                                         {10, 10, 11, 30, 31, Verdict::kTouch},
+                                         {10, 10, 10, 30, 31, Verdict::kOld},
+                                         {11, 11, 11, 33, 34, Verdict::kTake},
+                                         {9, 12, 11, 36, 37, Verdict::kTake},
+                                         {12, 15, 11, 45, 46, Verdict::kGap},
+                                         {15, 12, 11, 36, 37, Verdict::kGap},
+                                         {8, 10, 11, 30, 31, Verdict::kOld},
+                                         {8, 10, 11, 33, 31, Verdict::kAhead},
+                                         {INT64_MIN, INT64_MAX, 11, 1, 1, Verdict::kTake}}) {
+    const Package package{c.start, c.end, c.time, c.pts, false, {}, c.high_pts, {}, {}};
+    EXPECT_EQ(Judge(point, package), c.verdict) << c.start << ".." << c.end;
+  }
+  const Point none = ReadPoint("sync", "");
+  EXPECT_EQ(ToText(none), "0,0;0;0;center,1");
+  EXPECT_EQ(ToText(ReadPoint("sync", "no point")), ToText(none));
+  EXPECT_EQ(ToText(After(none, Point{5, 3, 9, 7, {}, {}, {}})), "5,7;3;9;center,1");
+}
+
+TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
+  Begin(10);
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(session.service->GetSyncPoint("synca"), "30,31;10;10;center,1");
+  EXPECT_EQ(session.service->GetSyncPoint("unknown"), "0,0;0;0;");
+  EXPECT_EQ(session.service->GetSupportSyncContext().topics.value.at("synca").highPts.value, 31);
+  EXPECT_EQ(session.service->GetSupportSyncContext().topics.value.size(), 3u);
+
+  EXPECT_EQ(service->Push(Make(11, 11)).get(), 200);
+  service->last_seq = 19;
+  EXPECT_EQ(service->Push(Make(18, 19)).get(), 500);
+  EXPECT_EQ(service->Push(Make(14, 15)).get(), 200) << "old by then";
+  EXPECT_EQ(service->asked.Lines(), (std::vector<std::string>{"getDiff 11", "getDiff 14", "getDiff 17",
+                                                              "ackDiff 57,58;19;19;center,1"}));
+  std::vector<std::future<int>> answers;
+  for (int n = 20; n < 70; ++n) answers.push_back(service->Push(Make(n, n)));
+  for (auto& answer : answers) EXPECT_EQ(answer.get(), 200);
+  EXPECT_EQ(session.service->GetSyncPoint("synca"), "207,208;69;69;center,1");
+
+  heard.With("69", 1);
+  std::string all;
+  for (const auto& line : heard.Lines()) all += line.substr(1);
+  std::string expected;
+  for (int n = 11; n < 70; ++n) expected += Concat(" ", n);
+  EXPECT_EQ(all, expected);
+  EXPECT_EQ(session.errors.With("delays 50", 1).size(), 1u);
+}
+
+TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
+  // Objects 1, 2 and 4 are for one, 3 is for the other. The first try of each package fails.
+  std::atomic<int> tries = 0;
+  const auto second_try = [&](const Handler::Ack& ack) {
+    ++tries > 1 ? ack->OnSuccess() : ack->OnFailed("busy");
+  };
+  Add("a", 70, {1, 2, 3, 4});
+  Add("b", 70, {3}, second_try);
+  Add("c", 71, {1}, kFails);
+  Package package = Make(1, 6);
+  for (std::int32_t i = 0; i < 6; ++i) package.data.value[i].objectType = i + 1;  // nobody takes 5 and 6
+  package.data.value.push_back({1, std::string("x"), 71, {}});
+  package.data.value.push_back({1, std::string("lost"), 72, {}});
+  {
+    Session session(user.path, service, receivers);
+    EXPECT_EQ(service->Push(package).get(), 200);
+    heard.With("a 4", 2);
+    heard.With("c x", 4);
+    EXPECT_EQ(service->Push(Make(7, 7)).get(), 200);
+  }
+  EXPECT_EQ(heard.With("a "), (std::vector<std::string>{"a 1 2", "a 4", "a 1 2", "a 4"}));
+  EXPECT_EQ(heard.With("b "), (std::vector<std::string>{"b 3", "b 3"}));
+  heard.Clear();
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(service->Push(Make(8, 8)).get(), 200);
+  Add("d", 70, {70000});
+  EXPECT_EQ(service->Push(Make(9, 9)).get(), 200);
+  heard.With("d 9", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"d 9"})) << "what was taken or given up is gone";
+}
+
+TEST_F(Sync, WaitsForNobodyWhoIsSilent) {
+  SyncOptions options;
+  options.data_timeout = 50ms;
+  std::vector<Handler::Ack> kept;
+  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
+  Add("b", 71, {70000});
+  Add("c", 10001, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
+  Add("d", 10001, {10001}, kFails);
+  Session session(user.path, service, receivers, options);
+  EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
+  EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
+  Package other = Make(3, 3);
+  other.data.value[0].bizType = 71;
+  EXPECT_EQ(service->Push(other).get(), 200);
+  heard.With("b 3", 1);
+  session.errors.With("8 handle data callback timeout:millis=50,biz_type=70,tag=a", 1);
+
+  // Nothing is kept of "para": its handlers answer the push, or the long link does when they are silent.
+  Package once = Make(1, 2);
+  EXPECT_EQ(service->Push("para", {once, Extra{Extra::TYPE_TOO_LONG}, {}}).get(), 200);
+  auto silence = service->Push("para", {once, {}, nolmidl::SyncExtensionModel{0, 0, 0, true}});
+  heard.With("c 1 2 failover", 1);
+  EXPECT_EQ(silence.wait_for(100ms), std::future_status::timeout);
+  kept.back()->OnSuccess();
+  kept.back()->OnFailed("too late");
+  EXPECT_EQ(silence.get(), 200);
+  for (auto& item : once.data.value) item.objectType = 10001;
+  EXPECT_EQ(service->Push("para", {once, {}, {}}).get(), 500);
+  for (auto& item : once.data.value) item.objectType = 1;
+  EXPECT_EQ(service->Push("para", {once, {}, {}}).get(), 200) << "nobody wants it";
+
+  EXPECT_EQ(heard.With("a "), (std::vector<std::string>{"a 1"}));
+  kept.front()->OnSuccess();
+  heard.With("a 2", 1);
+}
+
+TEST_F(Sync, CanAskBeforeItDiscardsAndAnswerForTheSilent) {
+  SyncOptions options;
+  options.max_retry_count = 0;
+  options.asks_before_discard = options.answers_for_silent = true;
+  options.data_timeout = 20ms;
+  std::vector<Handler::Ack> kept;
+  receivers->AddSyncBizEventListener(70, Add("a", 70, {1}, kFails));
+  Add("b", 70, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
+  Session session(user.path, service, receivers, options);
+  Package package = Make(1, 1);
+  package.data.value[0].objectType = 1;
+  EXPECT_EQ(service->Push(package).get(), 200);
+  EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
+  EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
+  heard.With("b", 2);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a gives up 1", "b 2", "b 3"}));
+}
+
+TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
+  Begin(10);
+  const auto handler = Add("a", 70, {70000});
+  for (const std::string topic : {"sync", "synca"}) receivers->AddSyncTopicEventListener(topic, handler);
+  receivers->AddSyncBizEventListener(70, handler);
+  const auto heard_of = [&](nolmidl::SyncPushModel push, std::vector<std::string> lines,
+                            const std::string& topic = "synca") {
+    heard.Clear();
+    EXPECT_EQ(service->Push(topic, std::move(push)).get(), 200);
+    heard.With(lines.back(), 1);
+    EXPECT_EQ(heard.Lines(), lines);
+  };
+  {
+    Session session(user.path, service, receivers);
+    service->last_seq = 1000;
+    heard_of({{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}}, {"a start", "a too long since 10", "a end 1"});
+    EXPECT_EQ(service->asked.With("", 2), (std::vector<std::string>{"getState 30,31;10;10;center,1",
+                                                                    "ackDiff 3000,3001;1000;1000;center,2"}));
+    service->last_seq = 0;
+    heard_of({{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}}, {"a start", "a end 1"});
+    heard_of({Make(1001, 1001, true), {}, {}}, {"a start", "a 1001"});
+    heard_of({Make(1002, 1002), {}, {}}, {"a 1002", "a end 0"});
+    heard_of({Make(1003, 1003), {}, {}}, {"a 1003"});
+    Package nothing{1, 1, 1, 1, false, {}, 1, {}, {}};
+    heard_of({nothing, {}, {}}, {"a start", "a end 0"}, "sync");
+  }
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(session.service->GetSyncPoint("synca"), "3009,3010;1003;1003;center,2");
+}
+
+// Nothing can be written while it lives.
+struct FullDisk {
+  FullDisk() {
+    signal(SIGXFSZ, SIG_IGN);
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = {0, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before); }
+  rlimit before = {};
+};
+
+TEST_F(Sync, LivesOnWithAFullDisk) {
+  Handler::Ack kept;
+  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
+  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
+  heard.With("a 1", 1);
+  const auto point = nolm::base::ReadFile(user.path + "/sync/synca");
+  {
+    const FullDisk full;
+    answer = kFails;
+    EXPECT_EQ(service->Push(Make(2, 2)).get(), 500);
+    answer = kTakes;
+    EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
+    EXPECT_EQ(session.service->GetSyncPoint("synca"), "6,7;2;2;center,1");
+    EXPECT_EQ(nolm::base::ReadFile(user.path + "/sync/synca"), point);
+    kept->OnSuccess();
+    session.errors.With("5 biz ack failed:topic=synca,biz_type=70", 1);
+  }
+  EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
+  heard.With("a 3", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a 2", "a 2", "a 3"}));
+}
+
+TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
+  {
+    Session session(user.path, service, nullptr);  // the user is about to leave
+    EXPECT_EQ(service->Push(Make(1, 2)).get(), 200);
+    EXPECT_EQ(service->Push("synca", {Make(3, 3), {}, nolmidl::SyncExtensionModel{1, {}, {}, {}}}).get(),
+              200);
+  }
+  Add("a", 70, {70000}, [](const Handler::Ack&) {});
+  { Session session(user.path, service, receivers); }
+  Add("b", 70, {70000});
+  { Session session(user.path, service, receivers); }
+  { Session session(user.path, service, receivers); }
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1- 2- 3-", "b 1- 2- 3-"}));
+}
+
+// Pushes bursts up to an object, of which some are lost, come twice or too late, and waits for the last one.
+void Live(const std::string& folder, int last, std::function<void(int)> hear) {
+  std::promise<void> all;
+  struct Ear final : Handler {
+    using Handler::Handler;
+    void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend&,
+                    const Ack& ack) override {
+      for (const auto& item : items) hear(std::stoi(item.data));
+      ack->OnSuccess();
+    }
+    std::function<void(int)> hear;
+  };
+  Journal journal;
+  const auto ear = std::make_shared<Ear>("ear", journal, std::vector<std::int32_t>{70000}, kTakes);
+  ear->hear = [&](int n) {
+    hear(n);
+    if (n == last) all.set_value();
+  };
+  const auto receivers = std::make_shared<SyncReceivers>();
+  receivers->AddSyncDataHandler(70, ear);
+  const auto service = std::make_shared<Service>();
+  Session session(folder, service, receivers);
+  std::mt19937 random(last);
+  std::vector<Package> late;
+  for (int n = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1; n <= last;) {
+    const int end = std::min<int>(last, n + random() % 20);
+    service->last_seq = end;
+    const Package burst = Make(n, end);
+    const unsigned fate = end == last ? 3 : random() % 5;
+    if (fate == 0) late.push_back(burst);
+    if (fate > 1) service->Push(burst);
+    if (fate == 2) service->Push(burst);
+    if (fate == 3)
+      for (const Package& package : late) service->Push(package);
+    n = end + 1;
+    std::this_thread::sleep_for(300us);
+  }
+  all.get_future().wait();
+}
+
+TEST_F(Sync, LosesNothingWhenPushesAreLostAndProcessesKilled) {
+  std::vector<int> heard, expected(300);
+  Live(user.path, 300, [&](int n) { heard.push_back(n); });
+  std::iota(expected.begin(), expected.end(), 1);
+  EXPECT_EQ(heard, expected);
+
+  // What a handler had taken may come again after a kill, and nothing may be left out.
+  std::mt19937 random(1);
+  int next = 301, missing = 0;
+  for (int round = 0; round <= 20; ++round) {
+    const int last = next + (round < 20 ? 1000 : 100);
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    const pid_t child = fork();
+    if (child == 0) {
+      Live(user.path, last, [&](int n) { EXPECT_EQ(write(ends[1], &n, sizeof n), 4); });
+      _exit(0);
+    }
+    close(ends[1]);
+    int patience = 1 + random() % 30;
+    for (int n; read(ends[0], &n, sizeof n) == sizeof n; next = std::max(next, n + 1)) {
+      missing += n > next;
+      if (--patience > 0 || round == 20) continue;
+      std::this_thread::sleep_for(std::chrono::microseconds(random() % 5000));
+      kill(child, SIGKILL);
+    }
+    close(ends[0]);
+    waitpid(child, nullptr, 0);
+    if (round == 20) {
+      EXPECT_EQ(next, last + 1);
+    }
+  }
+  EXPECT_EQ(missing, 0);
+}
+
+}  // namespace
+}  // namespace tessmar::wqx
