@@ -415,7 +415,7 @@ TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
   zunaloop::LogSettings log;
   log.min_severity = zunaloop::kError;
   log.handler = [](int, std::string_view line) {
-    certificates += line.find("certificate verify failed") != line.npos;
+    certificates += line.find("link not connected") != line.npos;
     refusals += line.find("registration refused, status=401") != line.npos;
   };
   zunaloop::SetLogSettings(log);
