@@ -1,6 +1,7 @@
 // Which network the device is on, and who wants to know when that changes.
 #pragma once
 #include <chrono>
+#include <cstdint>
 #include <functional>
 #include <memory>
 #include <string>
@@ -11,11 +12,23 @@ namespace [[gnu::visibility("default")]] platform {
 
 enum class NetworkKind { kNone = -1, kWifi = 1, kMobile = 2, kOther = 3 };
 
+/// The proxy that the settings of a network name.
+struct Proxy {
+  enum Type { kNone, kHttpTunnel, kSocks5, kHttp };  // the last carries nothing but HTTP
+  Type type = kNone;
+  std::string host{};  // a name or an address
+  std::uint16_t port = 0;
+  std::string username{}, password{};  // none: it asks for none
+
+  bool operator==(const Proxy&) const = default;
+};
+
 struct Network {
   NetworkKind kind = NetworkKind::kNone;
   std::string wifi_name{}, wifi_detail{};  // the network's name and the access point's address
   std::string operator_code{}, radio{};    // of the mobile network: "26201", "LTE"
   int signal = 0;
+  Proxy proxy{};  // the host's answer only: this machine's interfaces know of none
 
   bool operator==(const Network&) const = default;
 };

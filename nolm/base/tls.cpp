@@ -28,7 +28,11 @@ bool ExpectPeer(SSL* ssl, const std::string& host) {
   if (host.empty()) return false;  // OpenSSL would check no name at all
   X509_VERIFY_PARAM* const expected = SSL_get0_param(ssl);
   if (X509_VERIFY_PARAM_set1_ip_asc(expected, host.c_str())) return true;
-  X509_VERIFY_PARAM_set_hostflags(expected, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
+  // A certificate's subject is free text: only the names that it lists count.
+  X509_VERIFY_PARAM_set_hostflags(expected, X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS |
+                                                X509_CHECK_FLAG_SINGLE_LABEL_SUBDOMAINS |
+                                                X509_CHECK_FLAG_NEVER_CHECK_SUBJECT);
+  if (host.starts_with("*.")) return X509_VERIFY_PARAM_set1_host(expected, host.data() + 1, host.size() - 1);
   return X509_VERIFY_PARAM_set1_host(expected, host.data(), host.size()) &&
          SSL_set_tlsext_host_name(ssl, host.c_str());
 }

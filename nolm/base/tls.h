@@ -23,8 +23,9 @@ using Ssl = std::unique_ptr<SSL, Free<SSL_free>>;
 /// adds no trust. Connections may be made from it on several threads.
 SslCtx MakeClientContext(std::span<const std::string> roots);
 
-/// Makes the handshake fail unless the peer proves to be `host`, a name or an address. Call it before the
-/// handshake of every connection; when it answers false, don't connect.
+/// Makes the handshake fail unless the peer proves to be `host`: a name, an address, or "*.domain" for any
+/// name directly below it. Call it before the handshake of every connection; when it answers false, don't
+/// connect.
 [[nodiscard]] bool ExpectPeer(SSL* ssl, const std::string& host);
 
 }  // namespace nolm::base

@@ -8,10 +8,12 @@
 
 #include <algorithm>
 #include <atomic>
+#include <optional>
 #include <utility>
 
 #include "nolm/base/logger.h"
 #include "nolm/base/thread.h"
+#include "nolm/pellum/proxy.h"
 #include "platform/network.h"
 
 namespace pellum::link {
@@ -20,9 +22,6 @@ namespace {
 using comm::Clock;
 using nolm::base::LogLevel;
 
-std::int64_t Ticks() {
-  return std::chrono::floor<std::chrono::milliseconds>(Clock::now().time_since_epoch()).count();
-}
 std::int64_t WallMillis() {
   return std::chrono::floor<std::chrono::milliseconds>(std::chrono::system_clock::now().time_since_epoch())
       .count();
@@ -130,6 +129,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   std::atomic<TLinkStatus> status_ = kTcpConnectIdle;
   bool again_ = false;  // another run follows the one that is ending
   ConnectProfile profile_;
+  std::vector<NoopProfile> noop_profiles_;            // of this run; the worker alone uses it
   std::string queue_;                                 // what is to be sent and not sealed yet
   std::size_t untaken_ = 0;                           // received bytes that somebody holds
   bool wake_to_send_ = false, wake_to_read_ = false;  // what the worker must be woken for
@@ -201,6 +201,7 @@ void LongLink::Worker::RunOnce() {
     profile_.disconn_errtype = end.type;
     profile_.disconn_errcode = end.code;
     profile_.disconn_signal = signal;
+    profile_.noop_profiles = std::exchange(noop_profiles_, {});
     last = profile_;
   }
   Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN, "task socket close sock:", sock, ", ",
@@ -214,8 +215,16 @@ void LongLink::Worker::RunOnce() {
 
 comm::Socket LongLink::Worker::Connect(End* end) {
   Update([](ConnectProfile& profile) { profile.addr_start_time = Ticks(); });
-  const std::vector<IPPortItem> items = callbacks_.func_get_ip_items(breaker_);
+  std::vector<IPPortItem> items = callbacks_.func_get_ip_items(breaker_);
   Log(LogLevel::INFO, "task socket dns ip:", DumpTable(items));
+
+  const comm::ProxyInfo_t proxy = platform::CurrentNetwork().proxy;
+  const auto proxies = comm::FindProxy(proxy, options_.connect.timeout, breaker_);
+  if (proxies.empty()) {
+    if (proxy.type != comm::ProxyInfo_t::kNone)
+      Log(LogLevel::WARN, "no way to the proxy ", proxy.host, ", type=", proxy.type, ", then without it");
+    std::erase_if(items, [](const IPPortItem& item) { return item.ip.empty(); });
+  }
 
   const auto take = [](ConnectProfile& profile, const IPPortItem& item) {
     profile.raw_address = item.raw_address;
@@ -236,16 +245,17 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   const auto report = [&](std::size_t index, int error) {
     callbacks_.func_network_report(kEctSocket, error, items[index]);
   };
-  std::vector<comm::SocketAddress> addresses;
-  for (const IPPortItem& item : items) addresses.emplace_back(item.ip, item.port);
-  std::vector<comm::SocketAddress> proxies;
-  if (options_.proxy.type != comm::ProxyInfo_t::kNone) {
-    proxies = comm::FindProxy(options_.proxy, options_.connect.timeout, breaker_);
-    if (proxies.empty()) Log(LogLevel::WARN, "dns ", options_.proxy.host, " error");  // then without it
+  comm::ConnectResult result;
+  if (proxies.empty()) {
+    std::vector<comm::SocketAddress> addresses;
+    for (const IPPortItem& item : items) addresses.emplace_back(item.ip, item.port);
+    result = comm::Connect(addresses, options_.connect, breaker_, report);
+  } else {
+    std::vector<comm::ProxyTarget> targets;
+    for (const IPPortItem& item : items)
+      targets.push_back({item.ip.empty() ? item.host : item.ip, item.port});
+    result = comm::ConnectByProxy(proxy, proxies, targets, options_.connect, breaker_, report);
   }
-  comm::ConnectResult result = proxies.empty() ? comm::Connect(addresses, options_.connect, breaker_, report)
-                                               : comm::ConnectByProxy(options_.proxy, proxies, addresses,
-                                                                      options_.connect, breaker_, report);
 
   const comm::SocketAddress local = comm::SocketAddress::Local(result.socket);
   Update([&](ConnectProfile& profile) {
@@ -280,7 +290,11 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   comm::TlsNode tls(tls_, profile().host);
   const std::uint64_t channel = channel_id();
   const auto handshake_end = Clock::now() + options_.handshake;
-  auto idle_end = Clock::now() + options_.idle;
+  std::optional<Heartbeats> heartbeats;
+  if (options_.noop.func_request) heartbeats.emplace(options_.noop, &noop_profiles_);
+  const auto pause = [&] { return heartbeats ? heartbeats->Interval() : options_.idle; };
+  auto idle = pause();
+  auto idle_end = Clock::now() + idle;
   auto linger_end = kNever;  // set when the owner has ended the run
 
   std::string plain, out;            // to be sealed, and sealed
@@ -336,22 +350,31 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
         written += in_out;
         if (closed) shutdown(socket.fd(), SHUT_WR);
       }
-      idle_end = Clock::now() + options_.idle;
+      idle = pause();
+      idle_end = Clock::now() + idle;
       Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
     }
     if (written > 0 && callbacks_.func_on_send) callbacks_.func_on_send(written);
 
-    pollfd watched[] = {
-        breaker_.Watch(),
-        {socket.fd(),
-         static_cast<short>((!tls.established() || MayRead() ? POLLIN : 0) | (unsent ? POLLOUT : 0)), 0}};
-    comm::Wait(watched, std::min({idle_end, linger_end, tls.established() ? kNever : handshake_end}));
+    const int events = (!tls.established() || MayRead() ? POLLIN : 0) | (unsent ? POLLOUT : 0);
+    pollfd watched[] = {breaker_.Watch(), {socket.fd(), static_cast<short>(events), 0}};
+    comm::Wait(watched, std::min({idle_end, linger_end, tls.established() ? kNever : handshake_end,
+                                  heartbeats ? heartbeats->deadline() : kNever}));
     if (watched[0].revents) breaker_.Clear();
     const auto now = Clock::now();
     if (now >= linger_end) return {};
     if (!tls.established() && now >= handshake_end)
       return {kEctTls, comm::kTimeoutError, "TLS handshake timeout"};
-    if (now >= idle_end) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
+    if (heartbeats && now >= heartbeats->deadline()) return {kEctSocket, kCodeIdle, "noop timeout"};
+    if (now >= idle_end) {
+      if (!heartbeats) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
+      const auto late = std::chrono::floor<std::chrono::milliseconds>(now - idle_end);
+      const std::string request = heartbeats->Request(idle, idle + late);
+      idle = pause();
+      idle_end = now + idle;
+      std::lock_guard lock(mutex_);
+      queue_ += request;
+    }
     if (!(watched[1].revents & ~POLLOUT)) continue;
 
     // Whatever else has happened to the socket, first comes what the peer had sent.
@@ -359,7 +382,11 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     if (size == 0) return {kEctSocket, kCodeRemoteClosed, "remote disconnect"};
     if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
     if (size < 0) return SocketError("recv err", errno);
-    Update([](ConnectProfile& profile) { profile.last_recv_time = WallMillis(); });
+    {
+      std::lock_guard lock(mutex_);
+      profile_.last_recv_time = WallMillis();
+      wake_to_send_ = false;  // it is awake, and looks at the queue after this
+    }
     // A socket that is closed with something unread in it takes back what is on its way to the peer. So this
     // goes on until the peer closes.
     if (tls.established() && phase_ == Phase::kEnding) continue;
@@ -367,9 +394,15 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     const bool was_established = tls.established();
     std::string_view received;
     const Result result = tls.OnRead({in.data(), static_cast<std::size_t>(size)}, out, received);
-    if (tls.established() && !was_established)
+    if (tls.established() && !was_established) {
       callbacks_.func_tls_state(link_state::state_established, channel);
-    if (!received.empty()) callbacks_.func_on_response(received, Hold(received.size()));
+      if (heartbeats) {  // the first one follows at once
+        idle = {};
+        idle_end = now;
+      }
+    }
+    const bool answers = heartbeats && !received.empty() && heartbeats->OnResponse(received);
+    if (!received.empty() && !answers) callbacks_.func_on_response(received, Hold(received.size()));
     if (result != Result::kOk) return tls_end(result);
   }
 }

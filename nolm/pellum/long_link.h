@@ -11,8 +11,8 @@
 #include <vector>
 
 #include "nolm/pellum/connect.h"
+#include "nolm/pellum/noop.h"
 #include "nolm/pellum/profile.h"
-#include "nolm/pellum/proxy.h"
 #include "nolm/pellum/tls_node.h"
 
 namespace pellum::link {
@@ -26,17 +26,18 @@ const char* GetTlsStatusDescript(link_state state);
 
 struct LinkOptions {
   comm::ConnectPace connect;
-  comm::ProxyInfo_t proxy;                        // what every run goes through, if there is one
   std::chrono::milliseconds handshake{15000};     // from the connect until TLS is established
   std::chrono::milliseconds idle{24 * 3600'000};  // without anything sent
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
   std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
+  Noop noop;                                      // its own heartbeat, in place of the idle end
 };
 
 /// Whom a link asks and tells. All are called on the link's worker, none with a lock held. They may call the
 /// link, and may drop the last reference to it.
 struct LinkCallbacks {
-  /// The addresses for a run. It gives up when the breaker is broken.
+  /// The addresses for a run. It gives up when the breaker is broken. A server without a known address has an
+  /// empty one: the network's proxy may know it.
   std::function<std::vector<IPPortItem>(const comm::SocketBreaker& breaker)> func_get_ip_items;
   /// What the peer sent, as it came: it may hold half a frame, or several. Whoever passes the bytes on and
   /// hasn't finished with them keeps the credit, so that a fast peer waits for a slow reader.

@@ -18,10 +18,11 @@ void OverPellumConfig::Setup() {
     base::LoggerFactory::GetLogger("nolm.ryx")
         .Warn("[net] certificates are not checked: whoever answers gets the access tokens");
   Setting::Update([&](Setting& setting) {
-    setting.conn_factories[plug_type] =
-        [tls, closing = closing_.loop()](const auto& session_loop, const auto& network_loop, SiteType site) {
-          return TcpConnection::Create(session_loop, network_loop, site, closing, tls);
-        };
+    setting.conn_factories[plug_type] = [tls, options = options, closing = closing_.loop()](
+                                            const auto& session_loop, const auto& network_loop,
+                                            SiteType site) {
+      return TcpConnection::Create(session_loop, network_loop, site, closing, tls, options);
+    };
   });
   GetRyxManager()->GetNetworkService()->set_impl(std::make_shared<LocalNetworkImplement>());
 }

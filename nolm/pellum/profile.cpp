@@ -1,9 +1,16 @@
 #include "nolm/pellum/profile.h"
 
+#include <chrono>
+
 #include "nolm/base/text.h"
 #include "platform/network.h"
 
 namespace pellum::link {
+
+std::int64_t Ticks() {
+  return std::chrono::floor<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+      .count();
+}
 
 const char* LinkStatusName(TLinkStatus status) {
   switch (status) {

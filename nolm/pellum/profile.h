@@ -39,7 +39,16 @@ struct IPPortItem {
 /// "ip:port:host|…"
 std::string DumpTable(const std::vector<IPPortItem>& items);
 
-/// One run of a link. Times are steady milliseconds, unless told otherwise.
+std::int64_t Ticks();  // steady milliseconds, as all times here unless told otherwise
+
+/// One heartbeat of a link.
+struct NoopProfile {
+  bool success = false;
+  std::int64_t interval = 0, measured_interval = 0;  // the pause before it: planned, and as it was
+  std::int64_t start_time = 0, cost = 0;
+};
+
+/// One run of a link.
 struct ConnectProfile {
   std::uint64_t channel_id = 0;  // of this run alone
   int net_type = -1;             // -1 none, 1 Wi-Fi, 2 mobile, 3 other
@@ -62,6 +71,7 @@ struct ConnectProfile {
 
   std::int64_t last_recv_time = 0;  // since 1970
   std::int64_t last_send_time = 0;
+  std::vector<NoopProfile> noop_profiles;  // its own heartbeats, when it has some; filled in at its end
 
   std::int64_t disconn_time = 0;
   ErrCmdType disconn_errtype = kEctNone;

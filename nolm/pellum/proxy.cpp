@@ -20,9 +20,9 @@ class Tunnel {
   Tunnel(const Socket& socket, const SocketBreaker& breaker, Clock::time_point until)
       : socket_(socket), breaker_(breaker), until_(until) {}
 
-  bool OpenHttp(const ProxyInfo_t& proxy, const SocketAddress& target) {
-    const bool v6 = target.get()->sa_family == AF_INET6;
-    const std::string host = nolm::base::Concat(v6 ? "[" : "", target.ip(), v6 ? "]:" : ":", target.port());
+  bool OpenHttp(const ProxyInfo_t& proxy, const ProxyTarget& target) {
+    const bool v6 = target.host.find(':') != std::string::npos;
+    const std::string host = nolm::base::Concat(v6 ? "[" : "", target.host, v6 ? "]:" : ":", target.port);
     std::string request = "CONNECT " + host + " HTTP/1.1\r\nHost: " + host + "\r\n";
     if (!proxy.username.empty())
       request += "Proxy-Authorization: Basic " +
@@ -38,7 +38,7 @@ class Tunnel {
     return answer.starts_with("HTTP/1.") && answer.substr(8, 2) == " 2";
   }
 
-  bool OpenSocks(const ProxyInfo_t& proxy, const SocketAddress& target) {
+  bool OpenSocks(const ProxyInfo_t& proxy, const ProxyTarget& target) {
     using namespace std::string_literals;
     const bool login = !proxy.username.empty();
     if (proxy.username.size() > 255 || proxy.password.size() > 255) return false;
@@ -47,14 +47,19 @@ class Tunnel {
     if (login && (!Write("\1" + with_size(proxy.username) + with_size(proxy.password)) || Read(2) != "\1\0"s))
       return false;
 
-    const bool v6 = target.get()->sa_family == AF_INET6;
-    const auto* const in = reinterpret_cast<const sockaddr_in*>(target.get());
-    const auto* const in6 = reinterpret_cast<const sockaddr_in6*>(target.get());
-    std::string request = "\5\1\0"s + (v6 ? '\4' : '\1');
-    request.append(
-        v6 ? reinterpret_cast<const char*>(&in6->sin6_addr) : reinterpret_cast<const char*>(&in->sin_addr),
-        v6 ? 16 : 4);
-    request.append(reinterpret_cast<const char*>(&in->sin_port), 2);
+    const SocketAddress address(target.host, target.port);
+    std::string request = "\5\1\0"s;
+    if (!address.valid()) {
+      if (target.host.size() > 255) return false;
+      request += '\3' + with_size(target.host);
+    } else if (address.get()->sa_family == AF_INET6) {
+      const auto* const v6 = reinterpret_cast<const sockaddr_in6*>(address.get());
+      request += '\4' + std::string(reinterpret_cast<const char*>(&v6->sin6_addr), 16);
+    } else {
+      const auto* const v4 = reinterpret_cast<const sockaddr_in*>(address.get());
+      request += '\1' + std::string(reinterpret_cast<const char*>(&v4->sin_addr), 4);
+    }
+    request += {static_cast<char>(target.port >> 8), static_cast<char>(target.port)};
     if (!Write(request)) return false;
 
     const auto answer = Read(5);  // up to the kind of its own address, and that one's first byte
@@ -102,26 +107,28 @@ class Tunnel {
 std::vector<SocketAddress> FindProxy(const ProxyInfo_t& proxy, std::chrono::milliseconds limit,
                                      const SocketBreaker& breaker) {
   std::vector<SocketAddress> proxies;
+  if (proxy.type == ProxyInfo_t::kNone || proxy.type == ProxyInfo_t::kHttp || proxy.port == 0) return proxies;
   for (const std::string& ip : GetHostByName(proxy.host, limit, breaker, true))
     proxies.emplace_back(ip, proxy.port);
   return proxies;
 }
 
 ConnectResult ConnectByProxy(const ProxyInfo_t& proxy, std::span<const SocketAddress> proxies,
-                             std::span<const SocketAddress> addresses, const ConnectPace& pace,
+                             std::span<const ProxyTarget> targets, const ConnectPace& pace,
                              const SocketBreaker& breaker,
                              const std::function<void(std::size_t, int)>& on_failed) {
   ConnectResult result;
-  for (std::size_t i = 0; i < addresses.size() && !breaker.broken(); ++i) {
+  for (std::size_t i = 0; i < targets.size() && !breaker.broken(); ++i) {
     result = Connect(proxies, pace, breaker, [](std::size_t, int) {});
     result.tried = static_cast<int>(i + 1);
     result.index = static_cast<int>(i);
     if (result.socket) {
-      Tunnel tunnel(result.socket, breaker, Clock::now() + pace.timeout);
-      if (proxy.type == ProxyInfo_t::kSocks5 ? tunnel.OpenSocks(proxy, addresses[i])
-                                             : tunnel.OpenHttp(proxy, addresses[i]))
+      const auto until = Clock::now() + pace.timeout;
+      Tunnel tunnel(result.socket, breaker, until);
+      if (proxy.type == ProxyInfo_t::kSocks5 ? tunnel.OpenSocks(proxy, targets[i])
+                                             : tunnel.OpenHttp(proxy, targets[i]))
         return result;
-      result.error = ECONNREFUSED;
+      result.error = Clock::now() < until ? ECONNREFUSED : kTimeoutError;
       result.socket = {};
     }
     result.index = -1;

@@ -1,6 +1,7 @@
 // Finds, for each network, the longest pause between heartbeats that its routers let a connection live
 // through.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
@@ -17,8 +18,8 @@ using IniSections = std::map<std::string, std::map<std::string, std::string>>;
 IniSections ParseIni(std::string_view text);  // leaves out what it can't read
 std::string DumpIni(const IniSections& sections);
 
-/// Used by one thread at a time. The connection's owner tells it how each heartbeat went. Longer pauses are
-/// only tried while the application rests in the background.
+/// Used by one thread at a time. Whoever sends the heartbeats tells it how each went. Longer pauses are only
+/// tried while the application rests in the background.
 class SmartHeartbeat {
  public:
   using Millis = std::chrono::milliseconds;
@@ -35,7 +36,7 @@ class SmartHeartbeat {
   void NotifyHeartbeatReq(Millis planned, Millis measured);
   void NotifyHeartbeatResult(Millis interval, bool success);
 
-  bool is_foreground = false, is_active = true;
+  std::atomic<bool> is_foreground = false, is_active = true;  // from any thread
 
  private:
   enum HeartType { kUndecided, kNormal, kDoze };

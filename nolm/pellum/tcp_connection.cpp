@@ -31,8 +31,9 @@ std::vector<IPPortItem> FindAddresses(const std::vector<std::string>& servers,
     const Address address(server);
     if (!std::in_range<std::uint16_t>(address.uri.port)) continue;
     const auto port = static_cast<std::uint16_t>(address.uri.port);
-    for (std::string& ip : pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6))
-      items.push_back({server, address.uri.host, std::move(ip), port});
+    auto ips = pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6);
+    if (ips.empty()) ips.emplace_back();  // a proxy may know the name
+    for (std::string& ip : ips) items.push_back({server, address.uri.host, std::move(ip), port});
   }
   return items;
 }

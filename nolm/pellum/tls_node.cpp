@@ -82,6 +82,11 @@ TlsNode::TlsNode(const TlsSetup& setup, const std::string& host)
   }
 }
 
+TlsNode::~TlsNode() {
+  // OpenSSL resumes no session that wasn't closed, but a lost connection is what it is kept for.
+  if (ssl_ && reason_.empty()) SSL_set_shutdown(ssl_.get(), SSL_SENT_SHUTDOWN);
+}
+
 TlsNode::Result TlsNode::OnWrite(std::string_view plain, std::string& out) {
   out_ = &out;
   in_ = {};

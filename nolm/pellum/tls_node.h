@@ -47,6 +47,7 @@ class TlsNode {
 
   TlsNode(const TlsSetup& setup, const std::string& host);
   TlsNode(const TlsNode&) = delete;  // OpenSSL knows where it is
+  ~TlsNode();
 
   /// Starts the handshake, or seals what the caller wants to send, once it is established. What must go to
   /// the peer is appended to `out`, by both operations and whatever their result.

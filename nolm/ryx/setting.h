@@ -45,7 +45,7 @@ struct Setting {
   std::string file_server;
   std::string app_key;
   std::string device_id;
-  std::string tls_verify_host;  // empty: the host that is connected to
+  std::string tls_verify_host;  // empty: the one of the deployment
   bool disable_ssl_verify = false;
   bool enable_ipv6 = false;
   bool close_master_connection = false;              // the master connection then never connects by itself

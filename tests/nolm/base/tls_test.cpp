@@ -39,12 +39,14 @@ TEST(Tls, OnlyTheExpectedPeerIsAccepted) {
   const auto root = room_service::MakeRoot(), other = room_service::MakeRoot();
   const auto server = room_service::MakeServer(root, "IP:127.0.0.1,DNS:room.test,DNS:*.wild.test");
   const std::vector<std::string> roots = {"no certificate", server.Pem() + root.Pem()};
-  for (const char* const host : {"room.test", "127.0.0.1", "a.wild.test"})
+  for (const char* const host : {"room.test", "127.0.0.1", "a.wild.test", "*.wild.test"})
     EXPECT_TRUE(Accepts(roots, server, host)) << host;
-  for (const char* const host : {"other.test", "127.0.0.2", "a.b.wild.test", ""})
+  for (const char* const host : {"other.test", "127.0.0.2", "a.b.wild.test", "*.room.test", ""})
     EXPECT_FALSE(Accepts(roots, server, host)) << host;
   EXPECT_FALSE(Accepts({other.Pem()}, server, "room.test"));
   EXPECT_FALSE(Accepts({}, server, "room.test"));
+  // The common name of these certificates.
+  EXPECT_FALSE(Accepts(roots, room_service::MakeServer(root, "IP:127.0.0.1"), "Loopback service"));
   EXPECT_FALSE(Accepts(roots, room_service::MakeServer(root, "DNS:room.test", true), "room.test"));
 }
 

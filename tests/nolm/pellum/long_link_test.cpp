@@ -12,6 +12,7 @@
 #include <condition_variable>
 #include <cstring>
 
+#include "platform/network.h"
 #include "tests/nolm/pellum/tls_server.h"
 
 namespace pellum::link {
@@ -29,7 +30,7 @@ struct Client {
     LinkCallbacks callbacks;
     callbacks.func_get_ip_items = [this](const auto&) {
       std::vector<IPPortItem> items;
-      for (const auto port : ports) items.push_back({"raw", "127.0.0.1", "127.0.0.1", port});
+      for (const auto port : ports) items.push_back({"raw", "127.0.0.1", ip, port});
       return items;
     };
     callbacks.func_on_response = [this](std::string_view bytes, const Credit& credit) {
@@ -77,6 +78,7 @@ struct Client {
   }
 
   const std::vector<std::uint16_t> ports;
+  std::string ip = "127.0.0.1";
   std::mutex mutex;
   std::condition_variable changed;
   std::string received;
@@ -123,6 +125,7 @@ TEST_F(LongLinkTest, CarriesEverythingBothWays) {
   EXPECT_TRUE(client.reports.empty());
   EXPECT_FALSE(client.link.Send("too late"));
 
+  client.Change([&] { client.states.clear(); });
   ASSERT_TRUE(client.Establish());  // the next run
   EXPECT_NE(client.link.channel_id(), channel);
 }
@@ -362,28 +365,82 @@ void ServeProxy(int client) {
   back.join();
 }
 
-TEST_F(LongLinkTest, GoesThroughAProxy) {
+TEST_F(LongLinkTest, GoesThroughTheNetworksProxy) {
   TlsServer server(server_);
   TlsServer proxy(server_, [](SSL*, int socket) { ServeProxy(socket); });
-  for (const auto type : {comm::ProxyInfo_t::kHttpTunnel, comm::ProxyInfo_t::kSocks5}) {
-    LinkOptions options;
-    options.proxy = {type, "localhost", proxy.port(), "user", "word"};
-    Client client(root_, {server.port()}, options);
+  TlsServer silent(server_, [](SSL*, int socket) {
+    char c;
+    while (recv(socket, &c, 1, 0) > 0) {
+    }
+  });
+  platform::Network network{.kind = platform::NetworkKind::kWifi};
+  platform::SetNetworkSource([&] { return network; });
+  for (const auto type : {platform::Proxy::kHttpTunnel, platform::Proxy::kSocks5}) {
+    network.proxy = {type, "localhost", proxy.port(), "user", "word"};
+    Client client(root_, {server.port()});
     ASSERT_TRUE(client.Establish());
     client.link.Send("hello");
     EXPECT_TRUE(client.WaitFor([&] { return client.received == "hello"; }));
 
-    options.proxy.password = "nope";
-    Client refused(root_, {server.port(), server.port()}, options);
+    Client unresolved(root_, {server.port()});
+    unresolved.ip = "";  // only the proxy knows the host
+    EXPECT_TRUE(unresolved.Establish());
+
+    network.proxy.password = "nope";
+    Client refused(root_, {server.port(), server.port()});
     refused.link.MakeSureConnected();
     EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
     EXPECT_EQ(refused.reports.size(), 2u);
+
+    network.proxy.port = silent.port();
+    LinkOptions options;
+    options.connect.timeout = milliseconds(50);
+    Client slow(root_, {server.port()}, options);
+    slow.link.MakeSureConnected();
+    EXPECT_EQ(slow.End(), (End{kEctSocket, comm::kTimeoutError}));
   }
 
-  LinkOptions options;
-  options.proxy.type = comm::ProxyInfo_t::kSocks5;
-  Client without(root_, {server.port()}, options);  // nobody knows where the proxy is
+  network.proxy.host = "";  // nobody knows where it is
+  Client without(root_, {server.port()});
   EXPECT_TRUE(without.Establish());
+  Client unresolved(root_, {server.port()});
+  unresolved.ip = "";
+  unresolved.link.MakeSureConnected();
+  EXPECT_EQ(unresolved.End(), (End{kEctNoAddress, kCodeNoAddress}));
+  platform::SetNetworkSource(nullptr);
+}
+
+TEST_F(LongLinkTest, KeepsItselfAlive) {
+  TlsServer server(server_);
+  LinkOptions options;
+  std::vector<std::string> asked;
+  Noop& noop = options.noop;
+  noop.func_identify_request = [&](std::string* request, std::string* expected) {
+    *request = *expected = "who" + std::to_string(asked.size());
+    return IdentifyMode::kNow;
+  };
+  noop.func_identify_response = [&](std::string_view received, const std::string& expected) {
+    if (received != expected) return std::optional<bool>();
+    asked.emplace_back(received);
+    return std::optional(asked.size() == 2);  // the first isn't accepted
+  };
+  noop.func_request = [] { return "noop"; };
+  noop.func_is_response = [&](std::string_view received) {
+    if (received != "noop") return false;
+    asked.emplace_back(received);
+    return asked.size() < 4;  // the last is missed
+  };
+  noop.interval = milliseconds(20);
+  noop.timeout = milliseconds(300);
+  Client client(root_, {server.port()}, options);
+  client.link.MakeSureConnected();
+  EXPECT_EQ(client.End(), (End{kEctSocket, kCodeIdle}));
+  EXPECT_EQ(asked, (std::vector<std::string>{"who0", "who1", "noop", "noop"}));
+  EXPECT_EQ(client.received, "noop");  // it took none for an answer
+  const auto& profiles = client.ends[0].noop_profiles;
+  ASSERT_EQ(profiles.size(), 4u);
+  EXPECT_TRUE(profiles[2].success);
+  EXPECT_FALSE(profiles[3].success);
 }
 
 TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {

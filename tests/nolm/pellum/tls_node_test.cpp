@@ -17,6 +17,11 @@ class Server {
  public:
   explicit Server(const room_service::Identity& identity) : context_(room_service::ServerContext(identity)) {
     SSL_CTX_set_max_proto_version(context_.get(), 0);
+    Accept();
+  }
+
+  /// The next connection.
+  void Accept() {
     ssl_.reset(SSL_new(context_.get()));
     SSL_set_bio(ssl_.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
     SSL_set_accept_state(ssl_.get());
@@ -129,6 +134,28 @@ TEST_F(TlsNodeTest, SaysNothingToTheWrongPeer) {
   TlsNode client(setup_, "host.test");
   EXPECT_EQ(Talk(client, anybody), Result::kOk);
   EXPECT_TRUE(client.established());
+}
+
+TEST_F(TlsNodeTest, GoesOnFromTheLastSession) {
+  Server server(MakeServer(root_, "DNS:host.test,DNS:other.test,DNS:a.service.test"));
+  const auto resumed = [&](const std::string& host) {
+    server.Accept();
+    TlsNode client(setup_, host);
+    EXPECT_EQ(Talk(client, server), Result::kOk) << client.reason();
+    return SSL_session_reused(server.ssl()) == 1;
+  };
+  EXPECT_FALSE(resumed("host.test"));
+  EXPECT_TRUE(resumed("host.test"));
+  EXPECT_TRUE(resumed("host.test"));
+  EXPECT_FALSE(resumed("other.test"));
+
+  setup_.verify_host = "*.service.test";
+  EXPECT_FALSE(resumed("10.0.0.1"));
+  EXPECT_TRUE(resumed("10.0.0.1"));
+  setup_.verify_host = "host.test";  // which no handshake with that address has proven
+  EXPECT_FALSE(resumed("10.0.0.1"));
+  setup_.check_peer = false;
+  EXPECT_FALSE(resumed("host.test"));
 }
 
 TEST_F(TlsNodeTest, OffersOneVersionAndOneCurve) {
