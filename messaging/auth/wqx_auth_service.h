@@ -48,6 +48,7 @@ class WQXAuthService {
   virtual bool AddListener(const std::shared_ptr<WQXAuthListener>& listener) = 0;
   virtual bool RemoveListener(const std::shared_ptr<WQXAuthListener>& listener) = 0;
   virtual void RemoveAllListeners() = 0;
+  virtual bool IsLoginEnabled() { return false; }  // whether a sign-in is wanted
 };
 
 }  // namespace tessmar::wqx

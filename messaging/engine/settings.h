@@ -8,6 +8,9 @@
 namespace tessmar::wqx {
 
 struct Settings {
+  WQXConnectionType longlink_connection_type = WQXConnectionType::pellum;
+  WQXConnectionType file_connection_type = WQXConnectionType::fennick;
+  std::string tls_verify_host{};  // whom the long link's certificates name; empty: the host connected to
   std::vector<WQXMediaHost> media_hosts;
   std::string app_id, app_key, data_path, app_name, app_version, app_locale = "zh_CN";
   std::string os_name, os_version, device_name, device_type, device_locale = "zh_CN", device_id;
@@ -18,5 +21,8 @@ struct Settings {
   WQXEnvType env_type = WQXEnvType::daily;
   bool operator==(const Settings&) const = default;
 };
+
+/// What the links tell the service about this app and device.
+std::string GenUA(const Settings& settings);
 
 }  // namespace tessmar::wqx

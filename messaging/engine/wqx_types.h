@@ -19,6 +19,8 @@ struct WQXError {
 };
 
 enum class WQXEnvType : std::int32_t { daily, pre_release, online };
+/// What carries the long link and its files.
+enum class WQXConnectionType : std::int32_t { obrin, pellum, fennick };
 enum class WQXConnectionStatus : std::int32_t {
   CsUnconnected,
   CsConnecting,

@@ -1,5 +1,6 @@
 // What belongs to whoever runs the service: host names, ports and trusted roots.
 #pragma once
+#include <array>
 #include <cstdint>
 #include <string>
 #include <vector>
@@ -16,6 +17,9 @@ struct Deployment {
   std::string prerelease_longlink_address = "tls://longlink-pre.halvern.invalid:443";
   std::string file_upload_address = "tls://upload.halvern.invalid:443";
   std::string media_address = "https://media.halvern.invalid";
+  /// With which the long link's requests are signed in each environment: daily, pre-release, online. Without
+  /// one they bear no signature.
+  std::array<std::string, 3> signing_secrets = {};
   std::vector<std::string> roots;  // PEM texts; without any, each transport trusts its own default
   /// The name, or "*.domain", that long-link servers prove to be when they are listed by address. Without it
   /// their certificates must hold the address.

@@ -7,7 +7,7 @@
 
 #include "messaging/auth/wqx_auth_service.h"
 #include "messaging/auth/wqx_rpc_service.h"
-#include "messaging/engine/wqx_engine.h"
+#include "messaging/engine/wqx_ut_service.h"
 #include "messaging/sync/wqx_sync_service.h"
 #include "nolm/base/error_result.h"
 #include "nolm/idl/model.h"

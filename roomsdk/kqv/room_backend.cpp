@@ -27,15 +27,6 @@ namespace {
 
 constexpr char kDeviceType[] = "ios";  // the only one that the room service knows
 
-// As the service reads it: only what would break the text's form is encoded.
-std::string Encode(std::string_view value) {
-  static constexpr std::string_view special = "\\\"^&`<>[]{}";
-  return nolm::base::PercentEncode(value.substr(0, value.find('\0')), [](char c) {
-    const auto byte = static_cast<unsigned char>(c);
-    return byte <= ' ' || byte >= 0x80 || special.find(c) != special.npos;
-  });
-}
-
 // ---- Tokens that outlast the process ----
 
 // All values are texts.
@@ -112,13 +103,6 @@ std::pair<std::string, std::uint16_t> SplitAddress(std::string_view address) {
   if (address.starts_with('[') && address.ends_with(']')) address = address.substr(1, address.size() - 2);
   const auto number = nolm::base::ToInt(port);
   return {std::string(address), number > 0 && number <= 65535 ? number : 443};
-}
-
-std::string GenUA(const wqx::Settings& s) {
-  return nolm::base::Concat("D/1.0 ", Encode(s.os_name), "/", Encode(s.os_version), ";",
-                            Encode(s.device_name), ";", Encode(s.device_type), ";", Encode(s.device_locale),
-                            " App/", Encode(s.app_name), " AppVer/", Encode(s.app_version),
-                            " SDKVer/1.0 lang/", Encode(s.app_locale));
 }
 
 class RoomBackend::SharedSettings {

@@ -16,9 +16,6 @@ namespace tessmar::kqv {
 /// Host and port of the room service. The port is 443 unless the text names another.
 std::pair<std::string, std::uint16_t> SplitAddress(std::string_view address);
 
-/// What the link tells the room service about this app and device.
-std::string GenUA(const wqx::Settings& settings);
-
 class RoomUser;
 
 class RoomBackend final : public wqx::Backend {

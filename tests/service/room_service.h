@@ -42,6 +42,8 @@ struct Answer {
   std::string code = {}, message = {};  // what the client hears of a failure
 };
 
+enum class Form { kJson, kMessagePack };  // of a call's request and answer
+
 enum class Reply {
   kLose,            // the request is carried out, its reply never leaves
   kHold,            // the reply waits for ReleaseReplies
@@ -87,7 +89,7 @@ class RoomService {
   // ---- Taking part ----
 
   /// Carries out a call as if this user had sent it. The user needs no client.
-  Answer Call(const std::string& user, std::string_view url, std::string_view json);
+  Answer Call(const std::string& user, std::string_view url, std::string_view body, Form form = Form::kJson);
 
   /// Sends a push to one user: the text that the sync data handlers get.
   void Push(const std::string& user, std::string_view text);

@@ -547,7 +547,7 @@ void StopClass(ClassScene& scene, Ask<sceneclass::StopClassReq, Nothing>) {
 
 // ---- By url ----
 
-using Handler = std::function<Answer(Rooms& self, const std::string& user, std::string_view json)>;
+using Handler = std::function<Answer(Rooms& self, const std::string& user, std::string_view body, Form form)>;
 
 template <class T>
 T* At(std::map<std::string, T>& all, const std::string& id) {
@@ -599,9 +599,10 @@ enum Who { kAnybody, kOwner };
 
 template <class Target, class Req, class Rsp>
 Handler On(void (*call)(Target&, Ask<Req, Rsp>), Who who = kAnybody) {
-  return [call, who](Rooms& self, const std::string& user, std::string_view json) {
+  return [call, who](Rooms& self, const std::string& user, std::string_view body, Form form) {
     Req req;
-    if (!nolm::idl::FromJsonString(json, &req)) return Refuse(400, "The request does not read");
+    if (!(form == Form::kJson ? nolm::idl::FromJsonString(body, &req) : nolm::idl::Unpack(body, &req)))
+      return Refuse(400, "The request does not read");
     const auto [target, room] = Find<Target>(self, req);
     if (!target) return Refuse(404, "There is no such thing");
     if (who == kOwner && self.rooms[room].detail.ownerId != user)
@@ -609,7 +610,9 @@ Handler On(void (*call)(Target&, Ask<Req, Rsp>), Who who = kAnybody) {
     Rsp rsp;
     Answer answer;
     call(*target, {self, user, req, rsp, answer});
-    if (answer.status == 200) answer.body = Json(rsp);
+    if (answer.status != 200) return answer;
+    answer.body.clear();
+    form == Form::kJson ? nolm::idl::ToJsonString(rsp, &answer.body) : nolm::idl::Pack(rsp, &answer.body);
     return answer;
   };
 }
@@ -703,9 +706,9 @@ const std::map<std::string_view, Handler>& Handlers() {
 
 }  // namespace
 
-Answer Rooms::Call(const std::string& user, std::string_view url, std::string_view json) {
+Answer Rooms::Call(const std::string& user, std::string_view url, std::string_view body, Form form) {
   const auto handler = Handlers().find(url);
-  return handler == Handlers().end() ? Refuse(404, "No such call") : handler->second(*this, user, json);
+  return handler == Handlers().end() ? Refuse(404, "No such call") : handler->second(*this, user, body, form);
 }
 
 void Rooms::Push(const std::string& room, std::string_view plugin, int type, const std::string& data,

@@ -56,7 +56,8 @@ using ClassScene = tessmar::sceneclass::GetClassDetailRsp;
 
 /// Not for several threads at once.
 struct Rooms {
-  Answer Call(const std::string& user, std::string_view url, std::string_view json);
+  /// The answer's body has the form of the request's.
+  Answer Call(const std::string& user, std::string_view url, std::string_view body, Form form = Form::kJson);
 
   /// To everybody in the room but one.
   void Push(const std::string& room, std::string_view plugin, int type, const std::string& data,

@@ -1,0 +1,107 @@
+#include "messaging/auth/auth_cache.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+
+#include "messaging/engine/wqx_helpers.h"
+#include "messaging/loop/log_message.h"
+#include "nolm/base/text.h"
+#include "nolm/idl/model.h"
+
+namespace tessmar::wqx {
+
+// The file's content. These names don't travel.
+struct AuthUserKvModel {
+  nolm::idl::StringMap values;
+};
+struct AuthCacheModel {
+  std::map<std::string, AuthUserKvModel> users;
+};
+
+namespace {
+
+using zunaloop::kInfo;
+using zunaloop::kWarning;
+using zunaloop::Log;
+
+constexpr std::int64_t kValidSeconds = 30 * 24 * 3600;
+constexpr std::size_t kMostUsers = 20;
+
+// Keeps the tokens out of sight of whoever searches files for texts, no more.
+std::string Scramble(std::string bytes) {
+  const std::string_view key = AuthCacheAccessor::kFile;
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i % key.size()];
+  return bytes;
+}
+
+std::int64_t Now() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::seconds(1); }
+
+std::int64_t Time(const AuthUserKvModel& entry) {
+  const auto time = entry.values.find("token_time");
+  return time == entry.values.end() ? 0 : nolm::base::ToInt<std::int64_t>(time->second);
+}
+
+std::string Text(const AuthUserKvModel& entry, const char* name) {
+  const auto value = entry.values.find(name);
+  return value == entry.values.end() ? "" : value->second;
+}
+
+// Nothing when there is no file, or it doesn't read.
+std::optional<AuthCacheModel> Load(const nolm::base::Folder& folder, const std::string& uid) {
+  const auto bytes = folder.Read(AuthCacheAccessor::kFile);
+  if (!bytes || bytes->empty()) {
+    Log(kInfo, "[auth]", AuthCacheAccessor::kFile, " is empty, uid=", uid);
+    return {};
+  }
+  AuthCacheModel cache;
+  if (nolm::idl::Unpack(Scramble(*bytes), &cache)) return cache;
+  Log(kWarning, "[auth]", AuthCacheAccessor::kFile, " unpack failed, uid=", uid);
+  return {};
+}
+
+bool Store(const nolm::base::Folder& folder, const AuthCacheModel& cache) {
+  std::string bytes;
+  nolm::idl::Pack(cache, &bytes);
+  return folder.Replace(AuthCacheAccessor::kFile, Scramble(std::move(bytes)));
+}
+
+}  // namespace
+
+std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& user,
+                                                            WQXAuthTokenExpiredReason* reason) const {
+  *reason = 1;
+  const auto cache = Load(folder_, user.uid);
+  if (!cache) return {};
+  const auto entry = cache->users.find(UserIdConvert::ConvertToUserId(user));
+  if (entry == cache->users.end()) {
+    Log(kInfo, "[auth]", user.uid, " not found in cache");
+    return {};
+  }
+  WQXAuthToken token{Text(entry->second, "access_token"), Text(entry->second, "refresh_token")};
+  *reason = Now() - Time(entry->second) < kValidSeconds && !token.accessToken.empty() ? 0 : 2;
+  if (*reason == 0) return token;
+  Log(kWarning, "[auth]auth cache expired, uid=", user.uid);
+  return {};
+}
+
+bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& token) const {
+  AuthCacheModel cache = Load(folder_, user.uid).value_or(AuthCacheModel());
+  const std::string key = UserIdConvert::ConvertToUserId(user);
+  cache.users.erase(key);
+  if (cache.users.size() >= kMostUsers)
+    cache.users.erase(
+        std::min_element(cache.users.begin(), cache.users.end(),
+                         [](const auto& a, const auto& b) { return Time(a.second) < Time(b.second); }));
+  cache.users[key].values = {{"access_token", token.accessToken},
+                             {"refresh_token", token.refreshToken},
+                             {"token_time", nolm::base::Concat(Now())}};
+  return Store(folder_, cache);
+}
+
+bool AuthCacheAccessor::RemoveAuthToken(const WQXUserId& user) const {
+  auto cache = Load(folder_, user.uid);
+  return !cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0 || Store(folder_, *cache);
+}
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,533 @@
+#include "messaging/auth/wqx_auth_service_impl.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "messaging/engine/wqx_helpers.h"
+#include "messaging/engine/wqx_ut_service_impl.h"
+#include "messaging/loop/log_message.h"
+#include "nolm/base/text.h"
+#include "nolm/ryx/auth_service.h"
+#include "nolm/ryx/network_service.h"
+#include "nolm/ryx/push_listener.h"
+
+namespace quorva {
+
+struct DevStatusModel {
+  std::int32_t type = 0, status = 0;
+  std::int64_t time = 0;
+  std::int32_t device = 0;
+};
+struct KickoutModel {
+  std::string unused, message;
+};
+struct LogoutRequestModel {};
+
+}  // namespace quorva
+
+namespace tessmar::wqx {
+namespace {
+
+using nolm::base::Digest;
+using nolm::base::ErrorResult;
+using nolm::base::Printable;
+using zunaloop::kError;
+using zunaloop::kInfo;
+using zunaloop::kWarning;
+using zunaloop::Log;
+
+constexpr std::int64_t kLogoutTime = 2000;  // milliseconds, for the service's answer
+constexpr std::int64_t kAskDelay = 220;     // milliseconds, until the application is asked after a refusal
+constexpr int kMostMismatches = 3;          // about which it is asked
+constexpr auto kRefusedTime = std::chrono::seconds(5);  // during which a refused token stays here
+
+std::string Describe(const ErrorResult& error) {
+  return nolm::base::Concat("status=", error.status, ",code=", Printable(error.code),
+                            ",reason=", Printable(error.reason),
+                            ",devolop_message=", Printable(error.developMessage));
+}
+
+/// Takes the pushes of one kind, and answers them at once.
+template <class Model>
+class AuthPushListener final : public nolm::ryx::PushListener<Model> {
+ public:
+  using Take = void (*)(WQXAuthServiceImpl& service, const Model& model);
+  AuthPushListener(std::weak_ptr<WQXAuthServiceImpl> service, Take take)
+      : service_(std::move(service)), take_(take) {}
+
+  using nolm::ryx::PushListener<Model>::Dispatch;
+  void Dispatch(const Model& model, const std::shared_ptr<nolm::ryx::AckStatus>& ack) override {
+    const auto service = service_.lock();
+    if (!service) return Log(kWarning, "[auth]manager ex is null");
+    ack->SendAckWithStatus(200, this->GetUserAgent());  // first: a kick-out ends the connection
+    take_(*service, model);
+  }
+
+ private:
+  const std::weak_ptr<WQXAuthServiceImpl> service_;
+  const Take take_;
+};
+
+}  // namespace
+
+TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
+  constexpr std::int64_t kMost = 30000;
+  const std::int64_t elapsed = now - last_;
+  const bool again = elapsed > kMost && !free_;
+  if (elapsed > kMost) {
+    interval_ = 40;
+    free_ = true;
+  } else if (elapsed < interval_) {
+    free_ = false;
+  }
+  if (!free_) return kRefuse;
+  free_ = false;
+  interval_ = std::min(interval_ * 5, kMost);
+  last_ = now;
+  return again ? kAskAgain : kAsk;
+}
+
+WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
+    : parts_(std::move(parts)), sync_(std::move(sync)), cache_(parts_.data_path) {}
+
+void WQXAuthServiceImpl::Initialize() {
+  const std::string& uid = parts_.user.uid;
+  const auto& agent = parts_.agent;
+  WQXAuthTokenExpiredReason reason;
+  const auto token = cache_.GetAuthToken(parts_.user, &reason);
+  {
+    std::lock_guard lock(mutex_);
+    expired_reason_ = reason;
+    if (token) token_ = *token;
+  }
+  is_local_login_ = token.has_value();
+  Log(kInfo, "[auth]is_local_login_=", token ? "true" : "false", ", uid=", uid);
+
+  SetLoginEnabled(false);
+  agent->set_delegate(shared_from_this());
+  const auto dev_sts = std::make_shared<AuthPushListener<quorva::DevStatusModel>>(
+      weak_from_this(), [](WQXAuthServiceImpl& self, const quorva::DevStatusModel& model) {
+        self.NotifyDevSts(model.type, model.device, model.status, model.time);
+      });
+  const auto kickout = std::make_shared<AuthPushListener<quorva::KickoutModel>>(
+      weak_from_this(),
+      [](WQXAuthServiceImpl& self, const quorva::KickoutModel& model) { self.NotifyKickout(model.message); });
+  agent->Subscribe("/s/devSts", dev_sts);
+  agent->Subscribe("/push/kickoutV2", kickout);
+  if (parts_.usage) agent->set_trace_service(std::make_shared<TraceListener>(parts_.usage));
+  agent->Start(true);
+  Log(kInfo, "[auth]user agent started, uid=", uid);
+}
+
+void WQXAuthServiceImpl::Close() {
+  {
+    std::lock_guard lock(mutex_);
+    ++sign_in_;
+  }
+  closed_ = true;
+  SetLoginEnabled(false);
+}
+
+bool WQXAuthServiceImpl::IsNetworkAvailable() const {
+  return nolm::ryx::NetworkService::GetInstance().IsNetworkAvailable();
+}
+
+std::int32_t WQXAuthServiceImpl::GetNetType() const {
+  const int type = nolm::ryx::NetworkService::GetInstance().net_type();
+  return type >= 0 && type <= 6 ? type : 100;
+}
+
+WQXAuthServiceImpl::SignIn WQXAuthServiceImpl::sign_in() const {
+  std::lock_guard lock(mutex_);
+  return sign_in_;
+}
+
+void WQXAuthServiceImpl::SetLoginEnabled(bool enabled) {
+  login_enabled_ = enabled;
+  Log(kInfo, "[auth]login enabled:", enabled, ", uid=", parts_.user.uid);
+  parts_.agent->SetEnableAutoAuth(enabled);
+}
+
+// ---- Signing in ----
+
+void WQXAuthServiceImpl::StartLogin(const Done& done) {
+  Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) { self.LogInNow(done); });
+}
+
+void WQXAuthServiceImpl::LogInNow(const Done& done) {
+  if (logouts_ > 0) return late_logins_.push_back(done);
+  Log(kInfo, "[auth]StartLogin, uid=", parts_.user.uid);
+  std::unique_lock lock(mutex_);
+  const SignIn sign_in = sign_in_;
+  const bool has_token = !token_.accessToken.empty();
+  const auto reason = expired_reason_;
+  lock.unlock();
+  SetLoginEnabled(true);
+  if (!has_token)
+    return Post(WQXThreadService::CB,
+                [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, done); });
+  NotifyLocalLogin();
+  CheckAuth(sign_in, done);
+}
+
+void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
+  if (token.accessToken.empty()) return Refuse("[auth]", done, 55, "auth token is empty");
+  std::unique_lock lock(mutex_);
+  if (sign_in != sign_in_) return;
+  token_ = token;
+  expired_reason_ = 0;
+  lock.unlock();
+  Log(kInfo, "[auth]LoginWithToken, set access token:", Digest(token.accessToken),
+      ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
+  CheckAuth(sign_in, done);
+}
+
+void WQXAuthServiceImpl::CheckAuth(SignIn sign_in, const Done& done) {
+  Log(kInfo, "[auth]CheckAuth, uid=", parts_.user.uid);
+  parts_.agent->CheckAuth([weak = weak_from_this(), threads = parts_.threads, sign_in, done](
+                              bool success, const ErrorResult& error) {
+    threads->Post(WQXThreadService::BIZ, weak,
+                  [=](WQXAuthServiceImpl& self) { self.OnAuthChecked(sign_in, success, error, done); });
+  });
+}
+
+void WQXAuthServiceImpl::OnAuthChecked(SignIn sign_in, bool success, const ErrorResult& error,
+                                       const Done& done) {
+  Log(kInfo, "[auth]CheckAuth ret:", success, ", uid=", parts_.user.uid);
+  if (!success) {
+    Log(kError, "[auth]CheckAuth failed,", Describe(error));
+    done.Fail(WQXErrorHelper::ConvertToWQXErrorFromNolmError(&error));
+    return;
+  }
+  if (KeepTokens(sign_in)) done.Succeed();
+}
+
+// The service has taken them. False when that was in an earlier sign-in.
+bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
+  std::unique_lock lock(mutex_);
+  if (sign_in != sign_in_) return false;
+  const WQXAuthToken token = token_;
+  expired_reason_ = 0;
+  lock.unlock();
+  is_local_login_ = true;
+  if (token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken)
+    return true;
+  Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
+      ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
+  if (cache_.SetAuthToken(parts_.user, token)) cached_token_ = token;
+  return true;
+}
+
+// ---- Signing out ----
+
+void WQXAuthServiceImpl::Logout(const Done& done) {
+  Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) {
+    Log(kInfo, "[auth]logout called, uid=", self.parts_.user.uid);
+    ++self.logouts_;
+    const auto end = [weak = self.weak_from_this(), threads = self.parts_.threads, done] {
+      threads->Post(WQXThreadService::BIZ, weak,
+                    [done](WQXAuthServiceImpl& self) { self.Forget([done] { done.Succeed(); }); });
+    };
+    const auto handler = std::make_shared<nolm::ryx::RequestHandler<void>>(
+        end, [end, uid = self.parts_.user.uid](const ErrorResult& error) {
+          Log(kError, "[auth]logout rpc failed, uid=", uid, ",", Describe(error));
+          end();
+        });
+    handler->timeout = kLogoutTime;
+    const auto request = std::make_shared<nolm::ryx::Request>("/r/ServerLogin/logout");
+    request->SetHeader("dt", "p");
+    nolm::idl::Pack(quorva::LogoutRequestModel(), &request->body);
+    self.parts_.agent->SendRequest(request, handler);
+  });
+}
+
+// Counts as one of the `logouts_` until it is over.
+void WQXAuthServiceImpl::Forget(std::function<void()> then) {
+  {
+    std::lock_guard lock(mutex_);
+    ++sign_in_;
+    token_ = {};
+    expired_reason_ = 1;
+    throttle_ = {};
+  }
+  is_local_login_ = false;
+  local_login_notified_ = false;
+  Log(kInfo, "[auth]clean token, uid=", parts_.user.uid);
+  SetLoginEnabled(false);
+  parts_.agent->Logout([weak = weak_from_this(), threads = parts_.threads, then = std::move(then)] {
+    threads->Post(WQXThreadService::BIZ, weak, [then](WQXAuthServiceImpl& self) {
+      self.cache_.RemoveAuthToken(self.parts_.user);
+      self.cached_token_ = {};
+      Log(kInfo, "[wqx]OnAuthCleaned, uid=", self.parts_.user.uid);
+      then();
+      self.OnLoggedOut();
+    });
+  });
+}
+
+void WQXAuthServiceImpl::OnLoggedOut() {
+  if (--logouts_ > 0) return;
+  for (const Done& login : std::exchange(late_logins_, {})) LogInNow(login);
+}
+
+void WQXAuthServiceImpl::Kickout(const Done& done) {
+  Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) {
+    Log(kInfo, "[auth]kickout called, uid=", self.parts_.user.uid);
+    Refuse("[auth]", done, 2, "not support.");
+  });
+}
+
+// ---- Tokens from the application ----
+
+void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done) {
+  const std::string& uid = parts_.user.uid;
+  std::unique_lock lock(mutex_);
+  if (sign_in != sign_in_) return;
+  const auto verdict = throttle_.Ask(Clock::now().time_since_epoch() / std::chrono::milliseconds(1));
+  lock.unlock();
+  if (verdict == TokenThrottle::kRefuse) {
+    Log(kWarning, "[auth]tokens were asked for too early, uid=", uid);
+    return Refuse("[auth]", done, 54, "get token too frequently");
+  }
+  if (verdict == TokenThrottle::kAskAgain) {
+    Log(kWarning, "[auth]last get token or login expired, uid=", uid);
+    Count("gettokenexpired");
+  }
+
+  // The question is answered when the sign-in with these tokens is over.
+  const auto on_answer = [weak = weak_from_this(), sign_in] {
+    const auto self = weak.lock();
+    if (!self) return;
+    std::lock_guard lock(self->mutex_);
+    if (sign_in == self->sign_in_) self->throttle_.OnAnswer();
+  };
+  const Done login(
+      [done, on_answer] {
+        done.Succeed();
+        on_answer();
+      },
+      [done, on_answer](const WQXError& error) {
+        done.Fail(error);
+        on_answer();
+      },
+      {0, 50, "auth service is null."});
+  parts_.side->GetTokens(
+      reason,
+      nolm::base::Outcome<WQXError, WQXAuthToken>(
+          [weak = weak_from_this(), threads = parts_.threads, sign_in, login](const WQXAuthToken& token) {
+            threads->Post(WQXThreadService::BIZ, weak,
+                          [=](WQXAuthServiceImpl& self) { self.LoginWithToken(sign_in, token, login); });
+          },
+          [weak = weak_from_this(), threads = parts_.threads, uid, login](const WQXError& error) {
+            const std::string& text = error.reason.empty() ? error.developerMessage : error.reason;
+            Log(kError, "[auth]get token failed, code=", error.code, ",msg=", Printable(text), ",uid=", uid);
+            threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
+              login.Fail({0, 53, text});
+              self.Tell([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(error.code, text); });
+              self.Count("gettokenfailed");
+            });
+          },
+          {0, 53, "the request for tokens was dropped"}));
+}
+
+// ---- Tokens that the service refuses ----
+
+std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
+  std::unique_lock lock(mutex_);
+  const std::string token = token_.accessToken;
+  const bool refused = token == refused_token_ && Clock::now() - refused_time_ <= kRefusedTime;
+  lock.unlock();
+  const bool none = token.empty() || refused;
+  Log(kInfo, none ? "[auth]required return empty, token:" : "[auth]required token:", Digest(token),
+      ", uid=", parts_.user.uid);
+  return none ? "" : token;
+}
+
+void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                                                       const ErrorResult& error) {
+  const std::string& uid = parts_.user.uid;
+  std::unique_lock lock(mutex_);
+  const SignIn sign_in = sign_in_;
+  if (error.code == "4000008") {  // the token is somebody else's
+    token_.accessToken.clear();
+    const bool ask = mismatches_++ < kMostMismatches;
+    lock.unlock();
+    Log(kError, "[auth]!!!uid&token not match, uid=", uid);
+    if (ask) OnTokenExpired(sign_in, 3);
+    return;
+  }
+  const std::string refresh_token = token_.refreshToken;
+  if (refresh_token.empty()) {
+    lock.unlock();
+    Log(kWarning, "[auth]refresh_token is empty, uid=", uid);
+    return OnTokenExpired(sign_in, 4);
+  }
+  // Every connection asks when the tokens are too old.
+  if (std::exchange(refreshing_, true)) return;
+  refused_token_ = token_.accessToken;
+  refused_time_ = Clock::now();
+  lock.unlock();
+
+  Log(kInfo, "[auth]RefreshToken, refresh_token:", Digest(refresh_token), ",uid=", uid);
+  const auto answer = [weak = weak_from_this()](auto take) {
+    const auto self = weak.lock();
+    if (!self) return Log(kError, "[auth] code=50,reason=auth is null.");
+    {
+      std::lock_guard lock(self->mutex_);
+      self->refreshing_ = false;
+    }
+    take(*self);
+  };
+  nolm::ryx::RefreshToken(
+      agent, refresh_token,
+      [answer, sign_in](const nolm::ryx::OAuthModel& tokens) {
+        answer([&](WQXAuthServiceImpl& self) {
+          const WQXAuthToken token{tokens.access_token.value, tokens.refresh_token.value};
+          const bool usable = !token.accessToken.empty();
+          Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
+              ", uid=", self.parts_.user.uid);
+          if (!usable) return self.RegisterAnew(sign_in);
+          self.Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
+            self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
+          });
+        });
+      },
+      [answer, sign_in] { answer([&](WQXAuthServiceImpl& self) { self.OnTokenExpired(sign_in, 6); }); },
+      [answer, sign_in](const ErrorResult& error) {
+        answer([&](WQXAuthServiceImpl& self) { self.OnRefreshFailed(sign_in, error); });
+      });
+}
+
+void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& error) {
+  Log(kError, "[auth]RefreshToken failed,uid=", parts_.user.uid, ",", Describe(error));
+  if (!error.local && error.status == 408) return RegisterAnew(sign_in);
+  OnTokenExpired(sign_in, 5);
+}
+
+// With the refused token, since there is no other: it leads back here if it is still refused.
+void WQXAuthServiceImpl::RegisterAnew(SignIn sign_in) {
+  parts_.agent->DisconnectOnce();
+  parts_.threads->RunDelayTask(
+      WQXThreadService::TIMER,
+      [weak = weak_from_this(), sign_in] {
+        const auto self = weak.lock();
+        if (self && self->sign_in() == sign_in) self->parts_.agent->TriggerAuth();
+      },
+      kRefusedTime / std::chrono::milliseconds(1) + 1);
+}
+
+void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
+  Log(kWarning, "[auth]RefreshToken expired, uid=", parts_.user.uid);
+  parts_.threads->RunDelayTask(
+      WQXThreadService::TIMER,
+      [weak = weak_from_this(), sign_in, reason] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->Post(WQXThreadService::CB, [=](WQXAuthServiceImpl& self) {
+          self.RequestToken(sign_in, reason, Done(nullptr, nullptr, {}));
+        });
+      },
+      kAskDelay);
+}
+
+// ---- Registrations ----
+
+std::map<std::string, std::string> WQXAuthServiceImpl::GetRegHeaders() {
+  auto headers = parts_.side->GetRegHeaders();
+  headers["sync"] = sync_.point ? sync_.point() : "";
+  headers["dt"] = "p";
+  Log(kInfo, "[auth]sync_point=", headers["sync"], "uid=", parts_.user.uid);
+  return headers;
+}
+
+nolm::ryx::RpcRegModel WQXAuthServiceImpl::GetRpcRegModelOnSessionForAutoSubscribe() {
+  nolm::ryx::RpcRegModel model;
+  if (sync_.context) model.sync_context = sync_.context();
+  model.five = 1;
+  model.uid = parts_.user.uid;
+  model.domain = parts_.user.domain;
+  return model;
+}
+
+// ---- Events ----
+
+template <class Event>
+void WQXAuthServiceImpl::Tell(Event event) const {
+  if (closed_) return;
+  nolm::base::Guarded("the user's side", [&] { event(*parts_.side); });
+  listeners_.ForEach("[auth]listener has released", event);
+}
+
+void WQXAuthServiceImpl::Count(const char* point) const {
+  if (parts_.usage) parts_.usage->CommitCount("quorva_auth", std::string("quorva_") + point, 1, {});
+}
+
+bool WQXAuthServiceImpl::AddListener(const std::shared_ptr<WQXAuthListener>& listener) {
+  Log(kInfo, "[auth]AddListener, listener count=", listeners_.Add(listener), ", uid=", parts_.user.uid);
+  return true;
+}
+
+bool WQXAuthServiceImpl::RemoveListener(const std::shared_ptr<WQXAuthListener>& listener) {
+  bool removed;
+  const std::size_t count = listeners_.Remove(listener, &removed);
+  Log(kInfo, "[auth]RemoveListener, listener count=", count, ", uid=", parts_.user.uid);
+  return removed;
+}
+
+void WQXAuthServiceImpl::RemoveAllListeners() {
+  Log(kInfo, "[auth]RemoveAllListeners, listener count=0, uid=", parts_.user.uid);
+  listeners_.Clear();
+}
+
+// Once in each sign-in.
+void WQXAuthServiceImpl::NotifyLocalLogin() {
+  if (std::exchange(local_login_notified_, true)) return;
+  Log(kInfo, "[auth]notify localLogin, uid=", parts_.user.uid);
+  Post(WQXThreadService::CB, [](WQXAuthServiceImpl& self) {
+    self.Tell([](WQXAuthListener& listener) { listener.OnLocalLogin(); });
+  });
+}
+
+void WQXAuthServiceImpl::DidConnectionChanged(nolm::ryx::RyxConnectionStatus status) {
+  const bool known = status >= nolm::ryx::RyxConnectionStatus::Unconnected &&
+                     status <= nolm::ryx::RyxConnectionStatus::Authed;
+  const auto now = static_cast<WQXConnectionStatus>(known ? static_cast<int>(status) - 1 : 0);
+  Log(kInfo, "[auth]network status changed to:", now, ", uid=", parts_.user.uid);
+  status_ = now;
+  Post(WQXThreadService::BIZ, [now, sign_in = sign_in()](WQXAuthServiceImpl& self) {
+    if (now == WQXConnectionStatus::CsAuthed && self.KeepTokens(sign_in)) {
+      Log(kInfo, "[wqx]OnAuthSuccess, uid=", self.parts_.user.uid);
+      if (self.sync_.run) self.sync_.run();
+      self.NotifyLocalLogin();
+    }
+    self.Post(WQXThreadService::CB, [now](WQXAuthServiceImpl& self) {
+      self.Tell([now](WQXAuthListener& listener) { listener.OnConnectionStatusChanged(now); });
+    });
+  });
+}
+
+bool WQXAuthServiceImpl::SetMainServerCookieOnSession(const std::string& cookie) {
+  Tell([&cookie](WQXAuthListener& listener) { listener.OnMainServerCookieRefresh(cookie); });
+  return true;
+}
+
+void WQXAuthServiceImpl::NotifyKickout(const std::string& message) {
+  Post(WQXThreadService::BIZ, [message](WQXAuthServiceImpl& self) {
+    Log(kInfo, "[auth]receive kick out and logout, uid=", self.parts_.user.uid);
+    ++self.logouts_;
+    self.Forget([weak = self.weak_from_this(), threads = self.parts_.threads, message] {
+      threads->Post(WQXThreadService::CB, weak, [message](WQXAuthServiceImpl& self) {
+        self.Tell([&message](WQXAuthListener& listener) { listener.OnKickout(message); });
+      });
+    });
+  });
+}
+
+void WQXAuthServiceImpl::NotifyDevSts(std::int32_t type, std::int32_t device, std::int32_t status,
+                                      std::int64_t time) {
+  Post(WQXThreadService::CB, [=](WQXAuthServiceImpl& self) {
+    self.Tell([=](WQXAuthListener& listener) { listener.OnDeviceStatus(type, device, status, time); });
+  });
+}
+
+}  // namespace tessmar::wqx

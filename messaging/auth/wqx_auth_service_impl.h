@@ -1,0 +1,156 @@
+// A user's sign-in over the long link. There is no request for it: the link registers with the tokens that
+// are kept here, whenever it connects.
+#pragma once
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "messaging/auth/auth_cache.h"
+#include "messaging/engine/backend.h"
+#include "messaging/engine/listener_list.h"
+#include "messaging/engine/wqx_thread_service.h"
+#include "messaging/engine/wqx_ut_service.h"
+#include "nolm/ryx/user_agent.h"
+
+namespace tessmar::wqx {
+
+/// How often the application may be asked for tokens. In milliseconds.
+class TokenThrottle {
+ public:
+  enum Verdict {
+    kAsk,
+    kAskAgain,  // the last question has had no answer for long
+    kRefuse,    // ask later: until then everything is refused
+  };
+  Verdict Ask(std::int64_t now);
+  void OnAnswer() { free_ = true; }
+
+ private:
+  bool free_ = true;
+  std::int64_t interval_ = 40, last_ = 0;
+};
+
+/// From any thread; it works on the business thread. Events reach the user's side and the listeners on the
+/// callback thread, but for two: a failed request for tokens on the business thread, and the cookie on the
+/// long link's.
+class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
+                                 public std::enable_shared_from_this<WQXAuthServiceImpl> {
+ public:
+  /// What it works with.
+  struct Parts {
+    WQXUserId user;
+    std::shared_ptr<UserSide> side;
+    std::shared_ptr<nolm::ryx::UserAgent> agent;
+    std::shared_ptr<WQXThreadService> threads;
+    std::shared_ptr<WQXUtService> usage;  // may be missing
+    std::string data_path;
+  };
+  /// What a registration tells of the user's pushed data, and who takes pushes behind it. Any may be missing.
+  struct Sync {
+    std::function<std::string()> point;    // of the topic "sync", as text
+    std::function<std::string()> context;  // of all topics, packed
+    std::function<void()> run;             // on the business thread
+  };
+
+  explicit WQXAuthServiceImpl(Parts parts, Sync sync = {});
+
+  /// Reads the cached tokens and starts the link, which doesn't register yet.
+  void Initialize();
+  /// The user leaves and keeps his tokens: what is still on its way comes to nothing, and nobody hears of
+  /// anything any more.
+  void Close();
+
+  bool IsNetworkAvailable() const;
+  std::int32_t GetNetType() const;
+  WQXConnectionStatus GetConnectionStatus() const { return status_; }
+  bool IsLocalLogin() const { return is_local_login_; }
+  bool IsLoginEnabled() const { return login_enabled_; }
+
+  /// `done` tells of the first registration; the link goes on trying whatever that was. While the user signs
+  /// out it waits.
+  void StartLogin(const Done& done);
+  /// Forgets the tokens, whatever the service says to it.
+  void Logout(const Done& done);
+  void Kickout(const Done& done);  // refused: the long link has no call for it
+
+  bool AddListener(const std::shared_ptr<WQXAuthListener>& listener);
+  bool RemoveListener(const std::shared_ptr<WQXAuthListener>& listener);
+  void RemoveAllListeners();
+
+  void NotifyKickout(const std::string& message);
+  void NotifyDevSts(std::int32_t type, std::int32_t device, std::int32_t status, std::int64_t time);
+
+  // The long link's questions and news, on its threads
+  std::string TokenRequiredOnUserAgent() override;
+  void AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                                     const nolm::base::ErrorResult& error) override;
+  std::map<std::string, std::string> GetRegHeaders() override;
+  nolm::ryx::RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() override;
+  void DidConnectionChanged(nolm::ryx::RyxConnectionStatus status) override;
+  bool IsUserLogin() override { return login_enabled_; }
+  bool SetMainServerCookieOnSession(const std::string& cookie) override;
+
+ private:
+  using Clock = std::chrono::steady_clock;
+  /// The number of a sign-in. Answers that were asked for in an earlier one are dropped.
+  using SignIn = std::uint64_t;
+
+  template <class Call>
+  void Post(WQXThreadService::Type thread, Call call) {
+    parts_.threads->Post(thread, weak_from_this(), std::move(call));
+  }
+  template <class Event>
+  void Tell(Event event) const;
+  void Count(const char* point) const;
+  SignIn sign_in() const;
+  void SetLoginEnabled(bool enabled);
+
+  // On the business thread
+  void LogInNow(const Done& done);
+  void LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done);
+  void CheckAuth(SignIn sign_in, const Done& done);
+  void OnAuthChecked(SignIn sign_in, bool success, const nolm::base::ErrorResult& error, const Done& done);
+  bool KeepTokens(SignIn sign_in);
+  void Forget(std::function<void()> then);
+  void OnLoggedOut();
+  void NotifyLocalLogin();
+
+  // On the callback thread
+  void RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done);
+
+  void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
+  void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
+  void RegisterAnew(SignIn sign_in);
+
+  const Parts parts_;
+  const Sync sync_;
+  const AuthCacheAccessor cache_;
+  ListenerList<WQXAuthListener> listeners_;
+  std::atomic<bool> is_local_login_ = false;  // there are tokens that count
+  std::atomic<bool> login_enabled_ = false;
+  std::atomic<bool> closed_ = false;
+  std::atomic<WQXConnectionStatus> status_ = WQXConnectionStatus::CsUnconnected;
+
+  // On the business thread
+  bool local_login_notified_ = false;
+  WQXAuthToken cached_token_;
+  int logouts_ = 0;                // under way
+  std::vector<Done> late_logins_;  // wait for their end
+
+  mutable std::mutex mutex_;  // guards the rest
+  SignIn sign_in_ = 1;
+  WQXAuthToken token_;
+  WQXAuthTokenExpiredReason expired_reason_ = 1;
+  TokenThrottle throttle_;
+  int mismatches_ = 0;
+  bool refreshing_ = false;  // a refresh token may count only once
+  std::string refused_token_;
+  Clock::time_point refused_time_;
+};
+
+}  // namespace tessmar::wqx

@@ -1,0 +1,132 @@
+#include "messaging/engine/wqx_manager_impl.h"
+
+#include <utility>
+
+#include "messaging/engine/long_link_call.h"
+#include "messaging/loop/log_message.h"
+
+namespace tessmar::wqx {
+
+using zunaloop::kError;
+using zunaloop::kInfo;
+using zunaloop::Log;
+
+namespace {
+
+const WQXError kNoEngine = {0, 10, "engine impl is null."};
+
+}  // namespace
+
+WQXManagerImpl::WQXManagerImpl(WQXUserId id, std::shared_ptr<UserSide> side,
+                               std::shared_ptr<WQXThreadService> threads, const Settings& settings,
+                               bool only_need_rpc)
+    : id_(std::move(id)),
+      side_(std::move(side)),
+      threads_(std::move(threads)),
+      settings_(settings),
+      only_need_rpc_(only_need_rpc),
+      folder_(std::make_shared<UserFolder>(settings.data_path, id_)) {
+  Log(kInfo, "[wqx]manager created, uid=", id_.uid);
+}
+
+// ---- Life ----
+
+void WQXManagerImpl::InitServices(const InitModules& init_modules,
+                                  std::function<void(const WQXError& error)> finish) {
+  finish_ = std::move(finish);
+  if (ended_) return Finish(kNoEngine);
+  if (!folder_->Validate()) {
+    Log(kError, "[wqx]manager init dir failed, uid=", id_.uid);
+    return Finish({0, 14, "init directorys failed."});
+  }
+  const auto made = std::make_shared<Services>();
+  if (!only_need_rpc_) made->usage = std::make_shared<WQXUtServiceImpl>(settings_, threads_);
+  made->link = std::make_shared<XOJRYXServiceImpl>(id_, settings_.device_id, settings_.env_type);
+  made->rpc = std::make_shared<WQXRpcServiceImpl>(made->link);
+  made->auth = std::make_shared<WQXAuthServiceImpl>(WQXAuthServiceImpl::Parts{
+      id_, side_, made->link->GetUserAgent(), threads_, made->usage, settings_.data_path});
+  {
+    std::lock_guard lock(mutex_);
+    services_ = made;
+  }
+  made->auth->Initialize();
+
+  // A module that never answers keeps this user waiting, and nobody else.
+  auto start = [weak = weak_from_this(), threads = threads_] {
+    threads->Post(WQXThreadService::BIZ, weak, [](WQXManagerImpl& self) { self.Finish({}); });
+  };
+  init_modules ? init_modules(shared_from_this(), std::move(start)) : start();
+}
+
+void WQXManagerImpl::Finish(const WQXError& error) {
+  if (const auto finish = std::exchange(finish_, nullptr)) finish(error);
+}
+
+std::shared_ptr<const WQXManagerImpl::Services> WQXManagerImpl::services() const {
+  std::lock_guard lock(mutex_);
+  return services_;
+}
+
+void WQXManagerImpl::End(Done done) {
+  threads_->RunDelayTask(
+      WQXThreadService::BIZ, [self = shared_from_this(), done] { self->Close(done); }, 0);
+}
+
+void WQXManagerImpl::Close(const Done& done) {
+  if (!std::exchange(ended_, true) && leave) leave();
+  Finish(kNoEngine);  // his modules may never have answered
+  std::unique_lock lock(mutex_);
+  auto services = std::exchange(services_, nullptr);
+  lock.unlock();
+  std::shared_ptr<nolm::ryx::UserAgent> agent;
+  if (services) {
+    services->auth->Close();
+    agent = services->link->Shutdown();
+  }
+  // Whoever drops the link waits until all that it carried has had its outcome.
+  threads_->RunDelayTask(
+      WQXThreadService::IO,
+      [services = std::move(services), agent = std::move(agent), threads = threads_, uid = id_.uid,
+       done]() mutable {
+        services = nullptr;
+        agent = nullptr;
+        Log(kInfo, "[wqx]manager release called. uid=", uid);
+        // Behind what the user's side is still being told.
+        threads->RunDelayTask(
+            WQXThreadService::CB, [done] { done.Succeed(); }, 0);
+      },
+      0);
+}
+
+void WQXManagerImpl::SetForeground(bool foreground) const {
+  const auto all = services();
+  const auto agent = all ? all->link->GetUserAgent() : nullptr;
+  if (agent) foreground ? agent->EnterForeground() : agent->EnterBackground();
+}
+
+// ---- What a backend's user does ----
+
+void WQXManagerImpl::Login() {
+  if (const auto all = services()) all->auth->StartLogin(Done(nullptr, nullptr, {}));
+}
+
+void WQXManagerImpl::Logout(Done done) {
+  if (const auto all = services()) return all->auth->Logout(done);
+  threads_->RunDelayTask(
+      WQXThreadService::CB, [done] { done.Fail(kNoEngine); }, 0);
+}
+
+bool WQXManagerImpl::IsLocalLogin() {
+  const auto all = services();
+  return all && all->auth->IsLocalLogin();
+}
+
+void WQXManagerImpl::Send(std::string_view path, nolm::idl::WriteFunction write,
+                          nolm::idl::AnswerFunction on_answer,
+                          std::function<void(const nolm::base::ErrorResult& error)> on_failure) {
+  const auto all = services();
+  const auto agent = all ? all->link->GetUserAgent() : nullptr;
+  if (agent) SendOverLongLink(*agent, path, write, std::move(on_answer), std::move(on_failure));
+}
+
+}  // namespace tessmar::wqx

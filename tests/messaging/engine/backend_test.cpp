@@ -1,0 +1,262 @@
+// Users of the messaging engine and the service that they talk to, over real links.
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "messaging/engine/wqx_engine_impl.h"
+#include "nolm/base/crypto.h"
+#include "nolm/ryx/user_agent.h"
+#include "roomsdk/network/chat.h"
+#include "roomsdk/network/room.h"
+#include "tests/messaging/engine/long_link_world.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using nolm::base::Concat;
+using Lines = std::vector<std::string>;
+
+struct MessagingBackend : testing::Test, LongLinkWorld {
+  std::shared_ptr<WQXEngineImpl> StartEngine() {
+    const auto engine = std::make_shared<WQXEngineImpl>();
+    engine->Use(MakeSettings());
+    engine->Start(Note(journal, "started"));
+    journal.With("started", ++starts);
+    return engine;
+  }
+  std::shared_ptr<BackendUser> MakeUser(Backend& engine, const std::shared_ptr<UserSide>& side,
+                                        const std::string& uid = "u") {
+    std::promise<std::shared_ptr<BackendUser>> made;
+    engine.MakeUser({uid, "d"}, side,
+                    {[&](const std::shared_ptr<BackendUser>& user) { made.set_value(user); },
+                     [&](const WQXError& error) {
+                       journal.Add(Concat("refused ", error.code, " ", error.developerMessage));
+                       made.set_value(nullptr);
+                     },
+                     {0, -1, "dropped"}});
+    return made.get_future().get();
+  }
+  void End(const std::shared_ptr<WQXEngineImpl>& engine) {
+    engine->End(Note(journal, "ended"));
+    journal.With("ended", ++ends);
+  }
+  void SignIn(BackendUser& user, Side& side) {
+    user.Login();
+    side.journal.With("status 4", 1);
+  }
+
+  Journal journal;
+  std::size_t starts = 0, ends = 0;
+};
+
+TEST_F(MessagingBackend, SignsInWithTokensOfTheApplicationOnce) {
+  for (const std::size_t asked : {1, 0}) {  // the second start has them from the cache
+    const auto engine = StartEngine();
+    const auto side = std::make_shared<Side>();
+    const auto user = MakeUser(*engine, side);
+    ASSERT_TRUE(user);
+    EXPECT_EQ(user->IsLocalLogin(), asked == 0);
+    SignIn(*user, *side);
+    EXPECT_EQ(side->journal.With("token? 1").size(), asked);
+    EXPECT_EQ(side->journal.With("token?").size(), asked);
+    const Lines lines = side->journal.Lines();
+    EXPECT_EQ(std::count(lines.begin(), lines.end(), "local login"), 1);
+    EXPECT_LT(std::find(lines.begin(), lines.end(), "local login"),
+              std::find(lines.begin(), lines.end(), "status 4"));
+    End(engine);
+  }
+
+  const auto registrations = service.Received("/reg");
+  ASSERT_EQ(registrations.size(), 2u);
+  EXPECT_EQ(registrations[0].metadata.at("dt"), "p");
+  EXPECT_EQ(registrations[0].metadata.at("vhost"), "h");
+  nolm::ryx::RpcRegModel model;
+  ASSERT_TRUE(nolm::idl::Unpack(registrations[0].body, &model));
+  EXPECT_EQ(model.five.value, 1);
+  EXPECT_EQ(model.uid.value, "u");
+  EXPECT_EQ(model.domain.value, "d");
+  EXPECT_FALSE(model.sync_context.has);
+}
+
+TEST_F(MessagingBackend, RefusedTokensAreExchangedOnceElseTheApplicationIsAsked) {
+  const auto engine = StartEngine();
+  service.SetTokens("u", "newer", "refresh");
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 1u);
+  EXPECT_EQ(side->journal.With("token?"), Lines{"token? 1"});
+  End(engine);
+
+  // Neither the access token nor the refresh token counts any more.
+  const auto next = StartEngine();
+  service.SetTokens("u", "newest", "another");
+  const auto other = std::make_shared<Side>();
+  other->give = [](auto, auto reply) { reply.Succeed({"newest", "another"}); };
+  const auto again = MakeUser(*next, other);
+  EXPECT_TRUE(again->IsLocalLogin());
+  SignIn(*again, *other);
+  EXPECT_EQ(other->journal.With("token?"), Lines{"token? 6"});
+  End(next);
+}
+
+TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchanged) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  service.RefuseRegistrations(401, "4000008");
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  EXPECT_EQ(side->journal.With("token?", 2), (Lines{"token? 1", "token? 3"}));
+  side->journal.With("status 4", 1);
+  EXPECT_TRUE(service.Received("/r/OAuthI/refreshToken").empty());
+  End(engine);
+}
+
+TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  service.Disturb("/r/ServerLogin/logout", room_service::Reply::kLose);
+  const auto begin = std::chrono::steady_clock::now();
+  user->Logout(Note(journal, "logged out"));
+  user->Login();  // waits for its end
+  journal.With("logged out", 1);
+  const auto time = std::chrono::steady_clock::now() - begin;
+  EXPECT_GE(time, std::chrono::milliseconds(1900));
+  EXPECT_LT(time, std::chrono::seconds(10));
+  // The sign-in behind it has no tokens to begin with.
+  EXPECT_EQ(side->journal.With("token? 1", 2).size(), 2u);
+  side->journal.With("status 4", 2);
+  EXPECT_EQ(side->journal.With("local login").size(), 2u);
+  user->Logout(Note(journal, "logged out"));
+  journal.With("logged out", 2);
+  EXPECT_FALSE(user->IsLocalLogin());
+  End(engine);
+
+  const auto next = StartEngine();
+  EXPECT_FALSE(MakeUser(*next, side)->IsLocalLogin());
+  End(next);
+}
+
+TEST_F(MessagingBackend, AnAnswerThatComesAfterTheLogoutSignsNobodyIn) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  std::promise<nolm::base::Outcome<WQXError, WQXAuthToken>> asked;
+  side->give = [&](auto, auto reply) { asked.set_value(reply); };
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  const auto reply = asked.get_future().get();
+  user->Logout(Note(journal, "logged out"));
+  journal.With("logged out", 1);
+  reply.Succeed({"access", "refresh"});
+  End(engine);
+  EXPECT_TRUE(service.Received("/reg").empty());
+  EXPECT_FALSE(std::filesystem::exists(data.path + "/kimbo.tarnd"));
+}
+
+TEST_F(MessagingBackend, PushesOfTheServiceReachTheUser) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  service.Push("u", "/s/devSts", "\x84\x01\x01\x02\x02\x03\x03\x04\x04");
+  EXPECT_EQ(side->journal.With("device", 1), Lines{"device 1 4 2 3"});
+  service.WaitFor("/s/devSts 200");
+
+  service.Push("u", "/push/kickoutV2",
+               "\x82\x01\xa1x\x02\xa3"
+               "bye");
+  EXPECT_EQ(side->journal.With("kickout", 1), Lines{"kickout bye"});
+  EXPECT_EQ(service.WaitFor("/push/kickoutV2 200").size(), 1u);
+  EXPECT_FALSE(user->IsLocalLogin());
+  End(engine);
+}
+
+// What a module sends arrives in the rooms of those who are on the room link.
+TEST_F(MessagingBackend, CarriesTheCallsOfModules) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+
+  const auto call = [&](std::string_view path, const auto& request) {
+    user->Send(
+        path, [&](nolm::idl::Encoder& out) { Write(out, request); },
+        nolm::idl::Answer(std::function([&](const chat::SendCommentRsp& rsp) {
+          journal.Add(Concat("answer ", rsp.comment.creatorNick));
+        })),
+        [&](const nolm::base::ErrorResult& error) { journal.Add(Concat("failure ", error.code)); });
+  };
+  call("RoomInteract/enterRoom", room::EnterRoomReq{"lobby", "Alice", "", {}});
+  journal.With("answer", 1);
+  call("CommentCommon/sendComment", chat::SendCommentReq{"chat-1", "Hello", {}});
+  EXPECT_EQ(journal.With("answer", 2)[1], "answer Alice");
+  EXPECT_NE(rooms.Call("bob", "/r/CommentCommon/listComment", R"({"topicId":"chat-1"})").body.find("Hello"),
+            std::string::npos);
+
+  call("Nowhere/call", room::EnterRoomReq());
+  EXPECT_EQ(journal.With("failure", 1), Lines{"failure 40400"});
+  service.Disturb("/r/Adaptor/RoomInteract/enterRoom", room_service::Reply::kLose);
+  call("RoomInteract/enterRoom", room::EnterRoomReq{"lobby", "Alice", "", {}});
+  service.WaitFor("/r/Adaptor/RoomInteract/enterRoom", 2);
+  user->End(Note(journal, "left"));
+  EXPECT_EQ(journal.With("left", 1), Lines{"left"});
+  EXPECT_EQ(journal.With("failure", 2).size(), 2u);
+  End(engine);
+}
+
+TEST_F(MessagingBackend, SignsRequests) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  End(engine);
+  const auto request = service.Received("/reg")[0];
+  const std::string sign = request.metadata.at("sign");
+  const auto field = [&](const std::string& name) {
+    const auto begin = sign.find(name + "=") + name.size() + 1;
+    return sign.substr(begin, sign.find('&', begin) - begin);
+  };
+  const std::string text =
+      Concat("daily secret", "device-1", nolm::base::Base64Encode(request.body), field("ts"), field("nonce"));
+  EXPECT_EQ(sign, Concat("version=v1&sign=", nolm::base::Md5Hex(text), "&ts=", field("ts"),
+                         "&nonce=", field("nonce")));
+}
+
+// Engines come and go while their users sign in and call; some end inside a callback of theirs.
+TEST_F(MessagingBackend, EveryCallHasOneOutcomeHoweverTheEngineEnds) {
+  constexpr int kRounds = 50, kUsers = 3, kCalls = 5;
+  std::atomic<int> outcomes = 0;
+  for (int round = 0; round < kRounds; ++round) {
+    const auto begin = std::chrono::steady_clock::now();
+    const auto engine = StartEngine();
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kUsers; ++i)
+      threads.emplace_back([&, i] {
+        const auto side = std::make_shared<Side>();
+        const auto user = MakeUser(*engine, side, Concat("user-", i));
+        user->Login();
+        if (round % 3) side->journal.With("status 4", 1);
+        for (int call = 0; call < kCalls; ++call)
+          user->Send(
+              "RoomOnline/getRoomList", [](nolm::idl::Encoder& out) { Write(out, room::GetRoomListReq()); },
+              nolm::idl::Answer(std::function([&](const room::GetRoomListRsp&) { ++outcomes; })),
+              [&](const nolm::base::ErrorResult&) { ++outcomes; });
+        if (round % 5 == 0) user->Logout(Note(journal, "out"));
+        if (round % 5 == 1) user->End(Note(journal, "left"));
+      });
+    for (auto& thread : threads) thread.join();
+    if (round % 2)
+      engine->threads()->RunTask(WQXThreadService::CB, [&] { engine->End(Note(journal, "ended")); });
+    else
+      engine->End(Note(journal, "ended"));
+    journal.With("ended", ++ends);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(20));
+  }
+  EXPECT_EQ(outcomes, kRounds * kUsers * kCalls);
+  EXPECT_EQ(journal.With("out").size() + journal.With("left").size(), 2u * kUsers * kRounds / 5);
+}
+
+}  // namespace
+}  // namespace tessmar::wqx

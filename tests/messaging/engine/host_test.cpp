@@ -1,0 +1,323 @@
+// The messaging engine as a host runs it by itself.
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "messaging/engine/wqx_engine.h"
+#include "messaging/engine/wqx_engine_impl.h"
+#include "tests/messaging/engine/long_link_world.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using nolm::base::Concat;
+using Lines = std::vector<std::string>;
+
+/// Notes its hooks in a journal that all share.
+struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_from_this<Module> {
+  Module(std::string name, Journal& journal) : name(std::move(name)), journal(journal) {}
+
+  std::string GetModuleName() override { return name; }
+  std::shared_ptr<WQXModuleEventHandler> GetModuleEventHandler() override { return shared_from_this(); }
+  void OnBeforeEngineStart(const std::string& app_id) override { Note("before start " + app_id); }
+  void OnEngineStarted() override { Note("started"); }
+  void OnBeforeManagerCreate(const WQXUserId& user) override {
+    Note("before " + user.uid);
+    WQXEngine::GetWQXEngine()->GetWQXManager(user);  // hooks may use the engine
+    WQXEngine::CreateWQXEngine();
+  }
+  void OnInitModuleForUser(const WQXUserId&, const std::shared_ptr<WQXModuleEventHandlerCallback>&,
+                           const std::shared_ptr<WQXServiceProvider>&) override {}
+  void OnInitModuleForUser(const WQXUserId& user, SuccessFunction on_success, FailureFunction,
+                           const std::shared_ptr<WQXServiceProvider>& services) override {
+    Note(Concat("init ", user.uid,
+                services->GetRpcService() && services->GetSyncService() ? " with all" : ""));
+    if (user.uid == "stuck")
+      never = on_success;
+    else
+      on_success();
+  }
+  void OnManagerCreateFinished(const WQXUserId& user, const WQXError& error) override {
+    Note(Concat("made ", user.uid, " ", error.code));
+  }
+  void OnReleaseManager(const WQXUserId& user) override { Note("release " + user.uid); }
+  void OnAppDidEnterBackground() override { Note("background"); }
+  void OnAppWillEnterForeground() override { Note("foreground"); }
+  void OnEngineReleased() override { Note("released"); }
+  std::shared_ptr<WQXAuthHandler> OnGetAuthHandler(const WQXUserId&) override { return nullptr; }
+  std::vector<WQXSyncProtocolInfo> OnGetSyncProtocolInfo() override { return {{"synca", 70, "room", 0}}; }
+
+  void Note(const std::string& what) { journal.Add(name + " " + what); }
+
+  const std::string name;
+  Journal& journal;
+  SuccessFunction never;
+};
+
+struct HostedEngine : testing::Test, LongLinkWorld {
+  ~HostedEngine() override { WQXEngine::ReleaseWQXEngine(); }
+
+  std::shared_ptr<WQXEngine> Create() {
+    const auto engine = WQXEngine::CreateWQXEngine();
+    const auto settings = engine->GetSettingService();
+    Fill(*settings);
+    settings->SetAuthTokenCallback([this](const WQXUserId& user, const auto& reply, auto reason) {
+      journal.Add(Concat("token? ", user.uid, " ", reason));
+      reply->OnSuccess({"access", "refresh"});
+    });
+    return engine;
+  }
+  void Start(WQXEngine& engine) {
+    engine.Start([this] { journal.Add("start"); }, Failed("start"));
+    EXPECT_TRUE(engine.IsStarted());
+    journal.With("start", 1);
+  }
+  std::shared_ptr<WQXManager> MakeUser(WQXEngine& engine, const WQXUserId& user,
+                                       const WQXEngine::BizParams& params = {}) {
+    std::promise<std::shared_ptr<WQXManager>> made;
+    engine.CreateWQXManager(
+        user, params, [&](const auto& manager) { made.set_value(manager); },
+        [&](const WQXError& error) {
+          Failed("make")(error);
+          made.set_value(nullptr);
+        });
+    return made.get_future().get();
+  }
+  FailureFunction Failed(const std::string& what) {
+    return [this, what](const WQXError& error) {
+      journal.Add(Concat(what, " ", error.code, " ", error.developerMessage));
+    };
+  }
+
+  Journal journal;
+};
+
+TEST_F(HostedEngine, ExistsOnceForCallersWhoKnowItsVersion) {
+  EXPECT_EQ(::CreateWQXEngine(nullptr), nullptr);
+  EXPECT_EQ(::CreateWQXEngine("8604429 "), nullptr);
+  EXPECT_EQ(::GetWQXEngine(), nullptr);
+  EXPECT_FALSE(::RegisterWQXModule(nullptr));
+  const auto engine = ::CreateWQXEngine("8604429");
+  EXPECT_EQ(::CreateWQXEngine("8604429"), engine);
+  engine->Start([] {}, Failed("start"));
+  EXPECT_EQ(journal.With("start", 1), Lines{"start 13 appKey is empty"});
+  engine->CreateWQXManager({"u", "d"}, {}, nullptr, Failed("make"));
+  EXPECT_EQ(journal.With("make", 1), Lines{"make 12 engine not start."});
+}
+
+TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
+  const auto engine = Create();
+  for (const char* name : {"room", "chat"})
+    EXPECT_EQ(engine->RegisterModule(std::make_shared<Module>(name, journal)).code, 0);
+  Start(*engine);
+  EXPECT_EQ(engine->RegisterModule(std::make_shared<Module>("late", journal)).code, 3);
+  EXPECT_EQ(engine->GetSettingService()->GetSyncProtocolSetting().size(), 2u);
+
+  // A module that doesn't answer for one user holds up nobody else.
+  engine->CreateWQXManager({"stuck", "d"}, {}, nullptr, Failed("make"));
+  const auto manager = MakeUser(*engine, {"u", "d"});
+  ASSERT_TRUE(manager);
+  EXPECT_EQ(MakeUser(*engine, {"stuck", "d"}), nullptr);
+  EXPECT_EQ(journal.With("make"), Lines{"make 14 another create is doing."});
+  EXPECT_EQ(engine->GetUserIds(), std::vector<WQXUserId>({{"u", "d"}}));
+  engine->OnAppDidEnterBackground();
+  journal.With("background", 2);
+  ASSERT_TRUE(MakeUser(*engine, {"u", "d"}));  // the same again, without hooks
+  engine->ReleaseWQXManager(
+      {"u", "d"}, [this] { journal.Add("left"); }, Failed("release"));
+  EXPECT_EQ(engine->GetWQXManager({"u", "d"}), nullptr);
+  journal.With("left", 1);
+  engine->ReleaseWQXManager({"u", "d"}, nullptr, Failed("release"));
+  EXPECT_EQ(journal.With("release 16", 1), Lines{"release 16 manager not exist."});
+  WQXEngine::ReleaseWQXEngine();
+  EXPECT_EQ(journal.With("chat"),
+            (Lines{"chat before start d", "chat started", "chat before stuck", "chat init stuck with all",
+                   "chat before u", "chat init u with all", "chat made u 0", "chat background",
+                   "chat release u", "chat release stuck", "chat made stuck 10", "chat released"}));
+  EXPECT_EQ(journal.With("make").back(), "make 16 manager not exist.");  // who was stuck until then
+}
+
+TEST_F(HostedEngine, TheEleventhUserIsRefused) {
+  const auto engine = Create();
+  Start(*engine);
+  EXPECT_EQ(MakeUser(*engine, {"", "d"}), nullptr);
+  EXPECT_EQ(MakeUser(*engine, {"../u", "d"}), nullptr);
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(MakeUser(*engine, {Concat("user-", i), "d"}));
+  EXPECT_EQ(MakeUser(*engine, {"user-10", "d"}), nullptr);
+  EXPECT_EQ(journal.With("make"), (Lines{"make 14 uid is empty.", "make 14 init directorys failed.",
+                                         "make 14 manager count must <= 10."}));
+}
+
+TEST_F(HostedEngine, RequestsHaveTheHeadersThatWereAskedFor) {
+  const auto engine = Create();
+  Start(*engine);
+  const auto manager = MakeUser(*engine, {"u", "d"}, {{"only_need_rpc", ""}});
+  EXPECT_FALSE(manager->GetSyncService() || manager->GetUtService());
+  manager->GetAuthService()->Login();
+  const auto rpc = manager->GetRpcService();
+  service.SetAnswer("/r/Echo/echo", {"answer"});
+  const WQXRpcRequestHeader header = {.dataType = 1, .kvParams = {{"dt", "x"}, {"", "y"}, {"K", "v"}}};
+  rpc->Request(
+      "/r/Echo/echo", "body", header,
+      [this](const auto&, const std::string& body) {
+        char thread[16];
+        pthread_getname_np(pthread_self(), thread, sizeof(thread));
+        journal.Add(Concat("answer ", body, " on ", thread));
+      },
+      Failed("answer"));
+  EXPECT_EQ(journal.With("answer", 1), Lines{"answer answer on xoj.cb"});
+  const auto request = service.Received("/r/Echo/echo")[0];
+  EXPECT_EQ(request.body, "body");
+  EXPECT_EQ(request.metadata.at("dt"), "j");
+  EXPECT_EQ(request.metadata.at("K"), "v");
+
+  struct Listener : WQXPushListener {
+    void OnPush(const std::string& body, const std::shared_ptr<WQXPushAckStatus>& ack) override {
+      journal.Add("push " + body);
+      ack->AckInvalid();
+    }
+    explicit Listener(Journal& journal) : journal(journal) {}
+    Journal& journal;
+  };
+  rpc->Subscribe("/push/mine", std::make_shared<Listener>(journal));
+  service.Push("u", "/push/mine", "hello");
+  EXPECT_EQ(journal.With("push", 1), Lines{"push hello"});
+  EXPECT_EQ(service.WaitFor("/push/mine 400").size(), 1u);
+
+  const auto auth = manager->GetAuthService();
+  engine->ReleaseWQXManager(
+      {"u", "d"}, [this] { journal.Add("left"); }, Failed("release"));
+  journal.With("left", 1);
+  rpc->Request("/r/Echo/echo", "", {}, nullptr, Failed("late"));
+  EXPECT_EQ(journal.With("late", 1), Lines{"late 20 rpc impl is null."});
+  EXPECT_EQ(auth->GetNetType(), 100);
+  EXPECT_EQ(manager->GetAuthService(), nullptr);
+}
+
+struct UsageListener : WQXUtListener {
+  explicit UsageListener(Journal& journal) : journal(journal) {}
+  void OnSuccessReport(const std::string&, const std::string& point, const WQXUtDimensions&) override {
+    journal.Add("success " + point);
+  }
+  void OnFailReport(const std::string&, const std::string& point, std::int32_t code, const std::string& text,
+                    const WQXUtDimensions& all) override {
+    journal.Add(Concat("fail ", point, " ", code, " ", text, " ", all.at("autolgin"), " ", all.at("device")));
+  }
+  void OnCountReport(const std::string&, const std::string&, double, const WQXUtDimensions&) override {}
+  void OnStatRegister(const std::string&, const std::string& point,
+                      const std::vector<std::string>& dimensions,
+                      const std::vector<std::string>& measures) override {
+    journal.Add(Concat("register ", point, " ", dimensions.size(), " ", measures.size()));
+  }
+  void OnStatReport(const std::string&, const std::string& point, const WQXUtDimensions& all,
+                    const WQXUtMeasures&) override {
+    journal.Add("stat " + point);
+    if (const auto session = all.find("session_id"); session != all.end()) journal.Add(session->second);
+  }
+  Journal& journal;
+};
+
+TEST_F(HostedEngine, UsageIsTracked) {
+  const auto engine = Create();
+  std::vector<std::shared_ptr<WQXAuthTokenGotCallback>> asked;
+  engine->GetSettingService()->SetAuthTokenCallback(WQXSettingService::AuthTokenFunction(
+      [&](const WQXUserId&, const auto& reply, auto) { asked.push_back(reply); }));
+  Start(*engine);
+  const auto manager = MakeUser(*engine, {"u", "d"});
+  Journal usage;
+  const auto listener = std::make_shared<UsageListener>(usage);
+  manager->GetUtService()->AddListener(listener);
+  const auto auth = manager->GetAuthService();
+  auth->Login();
+  auth->Login();  // while the application has not answered
+  EXPECT_EQ(usage.With("fail", 1), Lines{"fail quorva_login 54 get token too frequently 0 testtest"});
+  asked[0]->OnSuccess({"access", "refresh"});
+  usage.With("success quorva_login", 1);
+  usage.With("stat quorva_login_time", 1);
+  service.DropConnections();
+  usage.With("stat quorva_ryx_status", 1);
+  EXPECT_TRUE(usage.With("session-").empty());
+  EXPECT_EQ(usage.With("register quorva_login_time"), Lines{"register quorva_login_time 0 1"});
+  EXPECT_TRUE(manager->GetUtService()->RemoveListener(listener));
+}
+
+TEST_F(HostedEngine, UserDataGoesUnlessTheUserIsThere) {
+  const auto engine = Create();
+  Start(*engine);
+  ASSERT_TRUE(MakeUser(*engine, {"u", "d"}));
+  std::filesystem::create_directories(data.path + "/outside/x@d");
+  const auto reset = [&](const std::string& path, const WQXUserId& user) {
+    std::promise<int> code;
+    WQXEngine::ResetUserData(
+        path, user, [&] { code.set_value(0); }, [&](const WQXError& error) { code.set_value(error.code); });
+    return code.get_future().get();
+  };
+  EXPECT_EQ(reset("", {"u", "d"}), 150);
+  EXPECT_EQ(reset(data.path + "/u@d", {"../outside/x", "d"}), 150);
+  EXPECT_EQ(reset(data.path, {"u", "d"}), 151);
+  engine->ReleaseWQXManager(
+      {"u", "d"}, [this] { journal.Add("left"); }, nullptr);
+  journal.With("left", 1);
+  EXPECT_EQ(reset(data.path, {"u", "d"}), 0);
+  EXPECT_EQ(reset(data.path, {"u", "d"}), 152);
+  EXPECT_TRUE(std::filesystem::exists(data.path + "/outside/x@d"));
+}
+
+TEST_F(HostedEngine, TheLongLinkBelongsToOneEngine) {
+  Start(*Create());
+  const auto other = std::make_shared<WQXEngineImpl>();
+  other->Use(MakeSettings());
+  other->Start(Note(journal, "other"));
+  EXPECT_EQ(journal.With("other", 1), Lines{"other 10 the long link belongs to another engine"});
+  WQXEngine::ReleaseWQXEngine();
+  other->Start(Note(journal, "again"));
+  EXPECT_EQ(journal.With("again", 1), Lines{"again"});
+  other->End(Note(journal, "ended"));
+  journal.With("ended", 1);
+}
+
+TEST_F(HostedEngine, MayBeReleasedAnywhereAndAtAnyTime) {
+  constexpr int kRounds = 50;
+  std::atomic<int> calls = 0, outcomes = 0;
+  const SuccessFunction success = [&] { ++outcomes; };
+  const FailureFunction failure = [&](const WQXError&) { ++outcomes; };
+  for (int round = 0; round < kRounds; ++round) {
+    const auto begin = std::chrono::steady_clock::now();
+    const auto engine = Create();
+    calls += 1;
+    engine->Start(success, failure);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+      threads.emplace_back([&, i] {
+        const WQXUserId user{Concat("user-", i), "d"};
+        calls += 2;
+        engine->CreateWQXManager(
+            user, {},
+            [&, user, round](const std::shared_ptr<WQXManager>& manager) {
+              ++outcomes;
+              if (const auto auth = manager->GetAuthService()) auth->Login();
+              if (const auto rpc = manager->GetRpcService()) {
+                ++calls;
+                rpc->Request(
+                    "/r/Echo/echo", "", {}, [&](const auto&, const auto&) { ++outcomes; }, failure);
+              }
+              if (round % 3 == 0) WQXEngine::ReleaseWQXEngine();
+            },
+            failure);
+        engine->ReleaseWQXManager(user, success, failure);
+      });
+    for (auto& thread : threads) thread.join();
+    if (round % 3) WQXEngine::ReleaseWQXEngine();
+    while (outcomes < calls && std::chrono::steady_clock::now() - begin < std::chrono::seconds(20))
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    ASSERT_EQ(outcomes, calls) << round;
+    WQXEngine::ReleaseWQXEngine();
+    ++calls;
+    engine->Start(success, failure);
+  }
+  while (outcomes < calls) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  EXPECT_EQ(outcomes, calls);
+}
+
+}  // namespace
+}  // namespace tessmar::wqx
