@@ -29,13 +29,13 @@ class UserSide : public WQXAuthListener {
 
 using Done = nolm::base::Outcome<WQXError>;
 
-/// A user on a backend. The engine calls all but `Send` and `IsLocalLogin` from one thread, and nothing any
-/// more after `End`. Outcomes come from any thread.
+/// A user on a backend, for one sign-in: what follows its end does nothing. From any thread; the engine calls
+/// `Logout` and `End` on its own, which may wait for nobody. Outcomes come from any.
 class BackendUser {
  public:
   virtual ~BackendUser() = default;
   virtual void Login() = 0;            // what comes of it are statuses
-  virtual void Logout(Done done) = 0;  // forgets the tokens
+  virtual void Logout(Done done) = 0;  // forgets the tokens; an end follows
   /// Leaves the backend and keeps the tokens. When it is done, every call has had its outcome, and the user's
   /// side is told nothing more.
   virtual void End(Done done) = 0;

@@ -67,20 +67,17 @@ void ModuleRegistry::Notify(std::string_view event,
 
 void ModuleRegistry::InitForUser(const WQXUserId& user, const std::shared_ptr<WQXServiceProvider>& services,
                                  std::function<void()> done) const {
-  // Every answer that is still due holds this; the last one to let go of it calls `done`.
-  struct Due {
-    ~Due() { nolm::base::Guarded("the end of a user's initialisation", done); }
-    const std::function<void()> done;
-    std::atomic<std::size_t> answers;
-  };
   const Handlers handlers = Snapshot();
-  const std::shared_ptr<Due> due(new Due{std::move(done), handlers.size()});
+  const auto due = std::make_shared<std::atomic<std::size_t>>(handlers.size());
+  // Every answer that is still due holds this. It has no outcome but that the last one lets go of it.
+  const nolm::base::Outcome<int> last(
+      nullptr, [done = std::move(done)](int) { done(); }, 0);
   Log(kInfo, tag_, "init modules for user, module count ", handlers.size());
   ForEach(handlers, [&](const std::string& name, WQXModuleEventHandler& module) {
     const nolm::base::Outcome<WQXError> answer(
-        [due, tag = tag_, name] { Log(kInfo, tag, "init ", name, " succeed ", due->answers--); },
-        [due, tag = tag_, name](const WQXError& error) {
-          --due->answers;
+        [due, last, tag = tag_, name] { Log(kInfo, tag, "init ", name, " succeed ", (*due)--); },
+        [due, last, tag = tag_, name](const WQXError& error) {
+          --*due;
           Log(kInfo, tag, "init ", name, " code: ", error.code, " developer_msg: ", error.developerMessage);
         },
         {.developerMessage = "no answer"});

@@ -52,7 +52,7 @@ class WQXSyncPlusPackageDataHandler {
                           const std::shared_ptr<WQXSyncPlusAck>& ack) = 0;
 };
 
-/// Each operation answers whether it changed anything.
+/// Each operation returns whether it changed anything.
 class WQXSyncService {
  public:
   virtual ~WQXSyncService() = default;

@@ -8,7 +8,7 @@
 
 namespace tessmar::kqv {
 
-/// Asks up to three times for a reply with status 200, each time within the limit. Answers the last reply
+/// Asks up to three times for a reply with status 200, each time within the limit. Returns the last reply
 /// that came, whatever its status; none is empty.
 boost::asio::awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit);
 

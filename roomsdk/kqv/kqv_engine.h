@@ -59,8 +59,8 @@ class KQVLogHandler {
   virtual void OnLog(KQVLogLevel level, const std::string& line) = 0;
 };
 
-/// From any thread. Results arrive on the engine's callback thread. Handles own what they point to; after
-/// `ReleaseKQVEngine` an engine that is still held answers everything with "not init".
+/// From any thread. Results arrive on a thread of the engine, and never inside the call. Handles own what
+/// they point to; after `ReleaseKQVEngine` an engine that is still held refuses everything with "not init".
 class KQVEngine {
  public:
   using OnManager = std::function<void(const std::shared_ptr<KQVManager>& manager)>;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <boost/asio/co_spawn.hpp>
+#include <boost/asio/dispatch.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <deque>
@@ -85,8 +86,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     Add(done, [this, done] { return StartEngine(done); });
   }
   void CreateKQVManager(const std::string& uid, OnManager on_success, FailureFunction on_failure) override {
-    const auto hand_out = [on_success = std::move(on_success)](const UserPtr& user) {
+    const auto hand_out = [this, on_success = std::move(on_success)](const UserPtr& user) {
       user->manager->TakePlace();
+      user->refused = false;
+      Join(user);  // so that it can sign in and call at once
       if (on_success) on_success(user->manager);
     };
     const Made made(hand_out, std::move(on_failure), kErrorKQVEngineShuttingDown);
@@ -140,11 +143,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   /// A user, as the engine carries it from backend to backend.
   struct User {
     std::shared_ptr<KQVManagerProxy> manager;
-    Event changed;         // the user wants something, or there is another backend
-    Event released, left;  // the begin and the end of its last way
-    bool leaves = false, gone = false;
-    std::shared_ptr<Running> on;  // the backend that carries it
-    bool refused = false;         // by the backend in use; the next creation asks again
+    Event changed;  // the user wants something, or there is another backend
+    Event left;
+    bool leaves = false, gone = false;  // the begin and the end of its last way
+    bool joins = false;                 // it has asked the backend in use to take it
+    std::shared_ptr<Running> on;        // the backend that carries it
+    bool refused = false;               // by the backend in use; the next creation asks again
   };
 
   using Users = wqx::UserTable<User>;
@@ -207,7 +211,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // were over, and the coroutine goes on until it awaits again: what follows a wait has to hold in either
   // case.
   awaitable<void> Live() {
-    co_await ((Serve() && ChooseBackend() && Discover()) || end_.Wait());
+    try {
+      co_await ((Serve() && ChooseBackend() && Discover()) || end_.Wait());
+    } catch (
+        const std::exception& error) {  // an engine that has ended refuses calls, and keeps nobody waiting
+      Log(zunaloop::kError, "[KQVEngineProxy] ended: ", error.what());
+    }
     FailUnfinished();  // before anything waits: a thread of a backend may be waiting for one of these
     const auto users = users_.Ready();
     for (const auto& [id, user] : users) Release(*user);
@@ -218,13 +227,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   void FailUnfinished() {
     Close();
-    std::deque<Task> unfinished;
-    {
-      std::lock_guard lock(mutex_);
-      unfinished.swap(tasks_);
-    }
-    unfinished.push_front(std::exchange(task_, nullptr));
-    while (!unfinished.empty()) unfinished.pop_front();
+    std::unique_lock lock(mutex_);
+    auto unfinished = std::pair(std::exchange(task_, nullptr), std::exchange(tasks_, {}));
+    lock.unlock();
+    unfinished = {};  // their outcomes die with them
   }
 
   awaitable<void> Serve() {
@@ -362,8 +368,9 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   bool NobodyGetsIn() {
     const auto users = users_.Ready();
     const bool tries = backend_ && !backend_->filter->AuthedSeen() &&
-                       std::any_of(users.begin(), users.end(),
-                                   [this](const auto& entry) { return entry.second->on == backend_; });
+                       std::any_of(users.begin(), users.end(), [this](const auto& entry) {
+                         return entry.second->on == backend_ && entry.second->manager->signs_in();
+                       });
     if (!tries)
       trying_since_.reset();
     else if (!trying_since_)
@@ -486,7 +493,6 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   static void Release(User& user) {
     user.leaves = true;
-    user.released.Notify();
     user.changed.Notify();
   }
 
@@ -498,8 +504,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     }
   }
 
-  // The only place where a user comes to a backend and leaves it, one thing after the other. Each user has
-  // its own, so that nobody waits for what holds up another.
+  // A user's way from backend to backend. Each has its own, so that nobody waits for what holds up another.
   awaitable<void> Carry(UserPtr user) {
     const std::shared_ptr<void> end(nullptr, [&user](void*) {
       user->gone = true;
@@ -507,13 +512,15 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     });
     while (!user->leaves || user->on) {
       co_await user->changed.Wait();
-      const auto wishes = user->manager->TakeWishes();
-      const bool stays = wishes.login && wishes.logouts.empty() && !user->leaves && user->on == backend_;
+      const auto ended = user->manager->TakeEnded();
+      const bool signs_out = !ended.logouts.empty();
       std::optional<WQXError> error;
-      if (user->on && !stays) error = co_await Leave(*user, !wishes.logouts.empty());
-      if (wishes.forget_tokens || !wishes.logouts.empty()) ForgetTokens(*user);
-      for (const auto& logout : wishes.logouts) error && error->code ? logout.Fail(*error) : logout.Succeed();
-      if (wishes.login && !user->leaves && !user->on && backend_ && !user->refused) co_await Join(*user);
+      if (user->on && (signs_out || user->leaves || user->on != backend_))
+        error = co_await Leave(*user, signs_out);
+      if (signs_out || ended.kicked_out) ForgetTokens(*user);
+      for (const auto& logout : ended.logouts) error && error->code ? logout.Fail(*error) : logout.Succeed();
+      Join(user);
+      choose_.Notify();  // it may be the first who signs in, or the last who did
     }
   }
 
@@ -533,38 +540,38 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     co_return error;
   }
 
-  awaitable<void> Join(User& user) {
+  // Does nothing when there is nothing to be done.
+  void Join(const UserPtr& user) {
+    if (!backend_ || user->on || user->joins || user->refused || user->leaves || !user->manager->has_place())
+      return;
     UpdateSettings();  // the modules may just have added to them
-    const auto backend = backend_;
-    OneShot<std::shared_ptr<BackendUser>> answer;
-    backend->backend->MakeUser({user.manager->GetUserId(), key_info_.app_id},
-                               user.manager->Open(backend->filter), IntoUser(answer));
-    const auto made = co_await (answer.Wait(options_.create_limit) || user.released.Wait());
-    const auto carrier = made.index() == 0 ? std::get<0>(made).value_or(nullptr) : nullptr;
-    if (!carrier) {
-      user.manager->Unbind();
-      user.refused = true;
-      co_return;
-    }
-    user.manager->Bind(carrier);
-    user.on = backend;
-    carrier->Login();
-    choose_.Notify();
-    user.changed.Notify();  // there may be another backend by now
+    user->joins = true;
+    const auto made = [weak = weak_from_this(), user, on = std::weak_ptr(backend_)](const auto& carrier) {
+      const auto self = weak.lock();  // at once, if the backend answers inside the call
+      if (self)
+        asio::dispatch(self->io_, [self, user, on, carrier] { self->Joined(*user, on.lock(), carrier); });
+    };
+    backend_->backend->MakeUser(
+        {user->manager->GetUserId(), key_info_.app_id}, user->manager->Open(backend_->filter),
+        {made,
+         [made](const WQXError& error) {
+           Log(zunaloop::kWarning, "[KQVEngineProxy] the backend refuses a user, code=", error.code,
+               ",reason=", error.reason, error.developerMessage);
+           made(nullptr);
+         },
+         kErrorKQVManagerNormalFail});
   }
 
-  // A user whom nobody waits for any more leaves again.
-  static Outcome<WQXError, std::shared_ptr<BackendUser>> IntoUser(
-      const OneShot<std::shared_ptr<BackendUser>>& answer) {
-    return {[answer](const std::shared_ptr<BackendUser>& user) {
-              if (!answer.Resume(user) && user) user->End({nullptr, nullptr, {}});
-            },
-            [answer](const WQXError& error) {
-              Log(zunaloop::kWarning, "[KQVEngineProxy] the backend refuses a user, code=", error.code,
-                  ",reason=", error.reason, error.developerMessage);
-              answer.Resume(nullptr);
-            },
-            kErrorKQVManagerNormalFail};
+  void Joined(User& user, std::shared_ptr<Running> on, const std::shared_ptr<BackendUser>& carrier) {
+    user.joins = false;
+    user.refused = !carrier && on == backend_;
+    if (carrier && on && !user.leaves) {
+      user.on = std::move(on);
+      user.manager->Bind(carrier);
+    } else if (carrier) {
+      carrier->End({nullptr, nullptr, {}});
+    }
+    user.changed.Notify();  // there may be another backend by now
   }
 
   void ForgetTokens(const User& user) {

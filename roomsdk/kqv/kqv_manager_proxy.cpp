@@ -123,10 +123,14 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
 
 // ---- For the engine ----
 
-KQVManagerProxy::Wishes KQVManagerProxy::TakeWishes() {
+bool KQVManagerProxy::signs_in() {
   std::lock_guard lock(mutex_);
-  const bool login = wishes_.login;
-  return std::exchange(wishes_, {.login = login, .logouts = {}});
+  return login_;
+}
+
+KQVManagerProxy::Ended KQVManagerProxy::TakeEnded() {
+  std::lock_guard lock(mutex_);
+  return std::exchange(ended_, {});
 }
 
 std::shared_ptr<wqx::UserSide> KQVManagerProxy::Open(std::shared_ptr<AuthListenerFilter> filter) {
@@ -135,9 +139,12 @@ std::shared_ptr<wqx::UserSide> KQVManagerProxy::Open(std::shared_ptr<AuthListene
   return side_ = side;
 }
 
-void KQVManagerProxy::Bind(std::shared_ptr<wqx::BackendUser> carrier) {
-  std::lock_guard lock(mutex_);
-  carrier_ = std::move(carrier);
+void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
+  std::unique_lock lock(mutex_);
+  carrier_ = carrier;
+  const bool login = login_;
+  lock.unlock();
+  if (login) carrier->Login();
 }
 
 std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind() {
@@ -152,27 +159,29 @@ void KQVManagerProxy::Forget() {
   receivers_->Clear();
   std::unique_lock lock(mutex_);
   forgotten_ = true;
-  const Wishes unheard = std::exchange(wishes_, {});
+  login_ = false;
+  const Ended unheard = std::exchange(ended_, {});
   lock.unlock();  // sign-outs that came too late fail here
 }
 
 // ---- Signing in and out ----
 
 void KQVManagerProxy::Login() {
-  {
-    std::lock_guard lock(mutex_);
-    if (forgotten_ || std::exchange(wishes_.login, true)) return;
-    has_place_ = true;
-  }
+  std::unique_lock lock(mutex_);
+  if (forgotten_ || std::exchange(login_, true)) return;
+  has_place_ = true;
+  const auto carrier = carrier_;
+  lock.unlock();
+  if (carrier) carrier->Login();
   wanted_();
 }
 
 void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFunction on_failure) {
   std::unique_lock lock(mutex_);
-  const bool forgotten = forgotten_, was_wanted = std::exchange(wishes_.login, false);
+  const bool forgotten = forgotten_, was_wanted = std::exchange(login_, false);
   if (was_wanted) {
     has_place_ = false;
-    wishes_.logouts.emplace_back(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
+    ended_.logouts.emplace_back(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
   }
   lock.unlock();
   if (was_wanted) return wanted_();
@@ -185,7 +194,7 @@ void KQVManagerProxy::Logout(const std::shared_ptr<wqx::WQXLogoutListener>& list
 void KQVManagerProxy::OnKickedOut() {
   {
     std::lock_guard lock(mutex_);
-    wishes_.forget_tokens = true;
+    ended_.kicked_out = true;
   }
   wanted_();
 }
@@ -194,7 +203,7 @@ void KQVManagerProxy::OnKickedOut() {
 
 std::shared_ptr<wqx::BackendUser> KQVManagerProxy::SignedIn() {
   std::lock_guard lock(mutex_);
-  return wishes_.login ? carrier_ : nullptr;
+  return login_ ? carrier_ : nullptr;
 }
 
 void KQVManagerProxy::Send(std::string_view path, nolm::idl::WriteFunction write,
@@ -208,7 +217,7 @@ void KQVManagerProxy::Send(std::string_view path, nolm::idl::WriteFunction write
 // one.
 WQXConnectionStatus KQVManagerProxy::GetConnectionStatus() {
   std::lock_guard lock(mutex_);
-  return wishes_.login && side_ ? side_->status() : WQXConnectionStatus::CsUnconnected;
+  return login_ && side_ ? side_->status() : WQXConnectionStatus::CsUnconnected;
 }
 bool KQVManagerProxy::IsNetworkAvailable() {
   return GetConnectionStatus() != WQXConnectionStatus::CsUnconnected;

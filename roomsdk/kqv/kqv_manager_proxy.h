@@ -39,32 +39,35 @@ struct SharedByUsers {
   std::function<void(const std::string& uid, const wqx::WQXError& error)> on_db_error;
 };
 
-/// From any thread. It never calls a backend to sign in or out: it notes what the application wants, and the
-/// engine sees to it.
+/// From any thread. The engine brings the user to a backend and away from it; what the application wants of
+/// that, it finds here.
 class KQVManagerProxy final : public KQVManagerEx,
                               public wqx::WQXAuthService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  /// `wanted` is called whenever the application wants something new.
+  /// `wanted` is called when the application wants something new.
   KQVManagerProxy(wqx::WQXUserId user, SharedByUsers shared, std::function<void()> wanted)
       : user_(std::move(user)), shared_(std::move(shared)), wanted_(std::move(wanted)) {}
 
   // ---- For the engine, on its thread ----
 
-  struct Wishes {
-    bool login = false;              // to be signed in
-    std::vector<wqx::Done> logouts;  // each waits for the end of the sign-in before it
-    bool forget_tokens = false;      // the user was kicked out
-  };
-  /// What the application wants now. A sign-out is told once.
-  Wishes TakeWishes();
   /// Whether the user takes one of the places on a backend: from a creation to the next sign-out.
   bool has_place() const { return has_place_; }
   void TakePlace() { has_place_ = true; }
+  /// Whether the application wants the user signed in.
+  bool signs_in();
+
+  struct Ended {
+    std::vector<wqx::Done> logouts;  // their outcomes are due
+    bool kicked_out = false;
+  };
+  /// What has ended the user's sign-ins since the last time.
+  Ended TakeEnded();
 
   /// This user's side for a new backend.
   std::shared_ptr<wqx::UserSide> Open(std::shared_ptr<AuthListenerFilter> filter);
-  void Bind(std::shared_ptr<wqx::BackendUser> carrier);
+  /// The user is on it now, and signs in if the application wants that.
+  void Bind(const std::shared_ptr<wqx::BackendUser>& carrier);
   /// Closes the side, and gives what was bound.
   std::shared_ptr<wqx::BackendUser> Unbind();
   /// The last thing: drops all that it was given, since a listener may hold its manager.
@@ -109,9 +112,10 @@ class KQVManagerProxy final : public KQVManagerEx,
   nolm::base::Registry<wqx::WQXAuthListener*, std::shared_ptr<wqx::WQXAuthListener>> listeners_;
   std::atomic<bool> has_place_ = true;
 
-  std::mutex mutex_;  // guards the rest; nothing is called inside it
-  Wishes wishes_;
+  std::mutex mutex_;    // guards the rest; nothing is called inside it
+  bool login_ = false;  // the application wants it
   bool forgotten_ = false;
+  Ended ended_;
   std::shared_ptr<Side> side_;
   std::shared_ptr<wqx::BackendUser> carrier_;
 };

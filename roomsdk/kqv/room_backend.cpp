@@ -186,7 +186,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
   const std::shared_ptr<Calls> calls_ = std::make_shared<Calls>();
   std::atomic<bool> local_login_due_ = false;  // the side hasn't heard of this sign-in's success yet
   std::mutex tokens_mutex_;
-  bool keeps_tokens_ = false;  // from a sign-in to its sign-out or a kick-out
+  bool signed_out_ = false;  // or kicked out
   tanvel_client::TanvelLink link_;
 };
 
@@ -215,11 +215,11 @@ bool RoomUser::Start() {
 
 void RoomUser::Login() {
   const wqx::Settings settings = settings_->Get();
-  local_login_due_ = true;
   {
     std::lock_guard lock(tokens_mutex_);
-    keeps_tokens_ = true;
+    if (signed_out_) return;
   }
+  local_login_due_ = true;
   if (const auto tokens = ReadTokens(settings, id_.uid))
     link_.UpdateAuthToken(tokens->accessToken, tokens->refreshToken);
   link_.Login({.ca_list = ssl_helper::GetDefaultCAList(),
@@ -285,13 +285,13 @@ void RoomUser::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
 // The lock keeps a late answer from bringing back what a sign-out has deleted.
 void RoomUser::KeepTokens(CachedTokens tokens) {
   std::lock_guard lock(tokens_mutex_);
-  if (keeps_tokens_ && !tokens.authToken.empty()) WriteTokens(std::move(tokens));
+  if (!signed_out_ && !tokens.authToken.empty()) WriteTokens(std::move(tokens));
 }
 
 void RoomUser::ForgetTokens() {
   link_.UpdateAuthToken({}, {});
   std::lock_guard lock(tokens_mutex_);
-  keeps_tokens_ = false;
+  signed_out_ = true;
   RoomBackend::ForgetTokens(settings_->Get(), id_);
 }
 

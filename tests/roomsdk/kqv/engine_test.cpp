@@ -349,6 +349,23 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
   EXPECT_FALSE(engine->GetKQVManager("ann"));
 }
 
+// Applications enter a room without waiting until the user is in: the link keeps the call until then.
+TEST_F(Engine, TakesCallsAsSoonAsAUserSignsIn) {
+  const auto engine = Started();
+  ASSERT_TRUE(Until([] { return KQVEngine::GetEngineType() == KqvEngineType::kRoom; }));
+  service_.SetAnswer("/r/A/b", {.body = R"({"x":"1"})"});
+  const auto sign_in = [&](const std::shared_ptr<KQVManager>& manager) {
+    manager->GetAuthService()->Login();
+    Ask(*std::dynamic_pointer_cast<KQVManagerEx>(manager), "A/b");
+  };
+  engine->CreateKQVManager("ann", sign_in, nullptr);
+  ASSERT_TRUE(journal_.WaitFor("answer 1"));
+  engine->GetKQVManager("ann")->GetAuthService()->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  engine->CreateKQVManager("ann", sign_in, nullptr);
+  EXPECT_TRUE(journal_.WaitFor("answer 1", 2));
+}
+
 TEST_F(Engine, KeepsTokensUntilTheUserLeaves) {
   const auto tokens = [] {
     std::string text;
@@ -825,6 +842,9 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
       ASSERT_TRUE(journal.WaitFor("end"));
     }
     ASSERT_TRUE(Until([&] { return threads() == before; })) << threads() << " threads in round " << round;
+    std::promise<void> behind;  // what came too late is refused on the main queue
+    platform::MainQueue().Post([&] { behind.set_value(); });
+    behind.get_future().get();
     EXPECT_EQ(open, 0) << "calls without an outcome in round " << round;
   }
 }
