@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <map>
+#include <mutex>
 
 #include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
@@ -60,6 +61,12 @@ std::optional<AuthCacheModel> Load(const nolm::base::Folder& folder, const std::
   return {};
 }
 
+// Changes follow one another, whoever makes them.
+std::mutex& ChangeMutex() {
+  static std::mutex& mutex = *new std::mutex;
+  return mutex;
+}
+
 bool Store(const nolm::base::Folder& folder, const AuthCacheModel& cache) {
   std::string bytes;
   nolm::idl::Pack(cache, &bytes);
@@ -86,6 +93,7 @@ std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& use
 }
 
 bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& token) const {
+  std::lock_guard lock(ChangeMutex());
   AuthCacheModel cache = Load(folder_, user.uid).value_or(AuthCacheModel());
   const std::string key = UserIdConvert::ConvertToUserId(user);
   cache.users.erase(key);
@@ -100,6 +108,7 @@ bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& 
 }
 
 bool AuthCacheAccessor::RemoveAuthToken(const WQXUserId& user) const {
+  std::lock_guard lock(ChangeMutex());
   auto cache = Load(folder_, user.uid);
   return !cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0 || Store(folder_, *cache);
 }

@@ -9,7 +9,7 @@
 
 namespace tessmar::wqx {
 
-/// One file for all users of the process, 20 at the most; a pair counts for 30 days. Used on one thread.
+/// One file for all users of the process, 20 at the most; a pair counts for 30 days. From any thread.
 class AuthCacheAccessor {
  public:
   static constexpr const char* kFile = "kimbo.tarnd";

@@ -155,6 +155,7 @@ void WQXAuthServiceImpl::StartLogin(const Done& done) {
 }
 
 void WQXAuthServiceImpl::LogInNow(const Done& done) {
+  if (closed_) return;
   if (logouts_ > 0) return late_logins_.push_back(done);
   Log(kInfo, "[auth]StartLogin, uid=", parts_.user.uid);
   std::unique_lock lock(mutex_);
@@ -210,8 +211,9 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   expired_reason_ = 0;
   lock.unlock();
   is_local_login_ = true;
-  if (token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken)
-    return true;
+  const bool cached =
+      token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken;
+  if (cached || token.accessToken.empty()) return true;  // another connection has had it refused
   Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
   if (cache_.SetAuthToken(parts_.user, token)) cached_token_ = token;
@@ -335,11 +337,26 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
 std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
   std::unique_lock lock(mutex_);
   const std::string token = token_.accessToken;
-  const bool refused = token == refused_token_ && Clock::now() - refused_time_ <= kRefusedTime;
+  const bool refused =
+      !token.empty() && token == refused_token_ && Clock::now() - refused_time_ <= kRefusedTime;
+  const bool later = refused && !std::exchange(registers_later_, true);
   lock.unlock();
   const bool none = token.empty() || refused;
   Log(kInfo, none ? "[auth]required return empty, token:" : "[auth]required token:", Digest(token),
       ", uid=", parts_.user.uid);
+  if (later)  // in case no other token comes
+    parts_.threads->RunDelayTask(
+        WQXThreadService::TIMER,
+        [weak = weak_from_this()] {
+          const auto self = weak.lock();
+          if (!self) return;
+          {
+            std::lock_guard lock(self->mutex_);
+            self->registers_later_ = false;
+          }
+          if (self->login_enabled_) self->parts_.agent->TriggerAuth();
+        },
+        kRefusedTime / std::chrono::milliseconds(1) + 1);
   return none ? "" : token;
 }
 
@@ -369,51 +386,40 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
   lock.unlock();
 
   Log(kInfo, "[auth]RefreshToken, refresh_token:", Digest(refresh_token), ",uid=", uid);
-  const auto answer = [weak = weak_from_this()](auto take) {
+  const auto answer = [weak = weak_from_this(), sign_in](const WQXAuthToken& token, auto take) {
     const auto self = weak.lock();
     if (!self) return Log(kError, "[auth] code=50,reason=auth is null.");
     {
       std::lock_guard lock(self->mutex_);
-      self->refreshing_ = false;
+      self->refreshing_ = false;  // a refusal from now on is one of the new tokens
+      if (!token.accessToken.empty() && sign_in == self->sign_in_) self->token_ = token;
     }
     take(*self);
   };
   nolm::ryx::RefreshToken(
       agent, refresh_token,
       [answer, sign_in](const nolm::ryx::OAuthModel& tokens) {
-        answer([&](WQXAuthServiceImpl& self) {
-          const WQXAuthToken token{tokens.access_token.value, tokens.refresh_token.value};
+        const WQXAuthToken token{tokens.access_token.value, tokens.refresh_token.value};
+        answer(token, [&](WQXAuthServiceImpl& self) {
           const bool usable = !token.accessToken.empty();
           Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
               ", uid=", self.parts_.user.uid);
-          if (!usable) return self.RegisterAnew(sign_in);
+          if (!usable) return self.parts_.agent->DisconnectOnce();
           self.Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
             self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
           });
         });
       },
-      [answer, sign_in] { answer([&](WQXAuthServiceImpl& self) { self.OnTokenExpired(sign_in, 6); }); },
+      [answer, sign_in] { answer({}, [&](WQXAuthServiceImpl& self) { self.OnTokenExpired(sign_in, 6); }); },
       [answer, sign_in](const ErrorResult& error) {
-        answer([&](WQXAuthServiceImpl& self) { self.OnRefreshFailed(sign_in, error); });
+        answer({}, [&](WQXAuthServiceImpl& self) { self.OnRefreshFailed(sign_in, error); });
       });
 }
 
 void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& error) {
   Log(kError, "[auth]RefreshToken failed,uid=", parts_.user.uid, ",", Describe(error));
-  if (!error.local && error.status == 408) return RegisterAnew(sign_in);
+  if (!error.local && error.status == 408) return parts_.agent->DisconnectOnce();
   OnTokenExpired(sign_in, 5);
-}
-
-// With the refused token, since there is no other: it leads back here if it is still refused.
-void WQXAuthServiceImpl::RegisterAnew(SignIn sign_in) {
-  parts_.agent->DisconnectOnce();
-  parts_.threads->RunDelayTask(
-      WQXThreadService::TIMER,
-      [weak = weak_from_this(), sign_in] {
-        const auto self = weak.lock();
-        if (self && self->sign_in() == sign_in) self->parts_.agent->TriggerAuth();
-      },
-      kRefusedTime / std::chrono::milliseconds(1) + 1);
 }
 
 void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {

@@ -125,7 +125,6 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
   void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
-  void RegisterAnew(SignIn sign_in);
 
   const Parts parts_;
   const Sync sync_;
@@ -151,6 +150,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool refreshing_ = false;  // a refresh token may count only once
   std::string refused_token_;
   Clock::time_point refused_time_;
+  bool registers_later_ = false;  // with the refused token, once it may be tried again
 };
 
 }  // namespace tessmar::wqx

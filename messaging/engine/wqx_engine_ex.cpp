@@ -222,18 +222,13 @@ void WQXEngineEx::Shutdown() {
   Log(kInfo, "[wqx]~WQXEngineEx called");
   const auto ended = std::make_shared<std::promise<void>>();
   auto end = ended->get_future();
-  threads_->RunDelayTask(
-      WQXThreadService::BIZ,
-      [engine, ended] {
-        const auto release = [engine, ended] {
-          engine->modules.Notify("engine released", [](auto& module) { module.OnEngineReleased(); });
-          engine->modules.Clear();
-          Log(kInfo, "[wqx]~WQXEngineEx release_engine_impl");
-          ended->set_value();
-        };
-        engine->impl->End({release, [release](const WQXError&) { release(); }, kGone});
-      },
-      0);
+  const auto release = [engine, ended] {
+    engine->modules.Notify("engine released", [](auto& module) { module.OnEngineReleased(); });
+    engine->modules.Clear();
+    Log(kInfo, "[wqx]~WQXEngineEx release_engine_impl");
+    ended->set_value();
+  };
+  engine->impl->End({release, [release](const WQXError&) { release(); }, kGone});
   if (nolm::base::on_sdk_thread) return;  // which it would wait for
   if (end.wait_for(std::chrono::seconds(3)) != std::future_status::ready)
     Log(kError, "[wqx]~WQXEngineEx wait time more than 500ms");

@@ -26,7 +26,7 @@ struct EngineOptions {
   Time discovery_limit{4000};  // for each of three attempts: look-up 1 s, the rest 3 s
   Time login_limit{10000};     // from the first login on; then the room service gives way to the long link
   Time check_interval{1000};
-  Time create_limit{30000};  // for a backend to start, to end, and to make a user: it may upgrade a database
+  Time create_limit{30000};  // for a backend to start, and to end
   Time release_limit{5000};  // for it to sign a user out, and to let one go
 
   static decltype(backends) DefaultBackends();

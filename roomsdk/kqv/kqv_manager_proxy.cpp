@@ -151,7 +151,9 @@ std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind() {
   std::lock_guard lock(mutex_);
   if (side_) side_->Close();
   side_ = nullptr;
-  return std::exchange(carrier_, nullptr);
+  auto carrier = std::exchange(carrier_, nullptr);
+  auto signed_out = std::exchange(signed_out_, nullptr);
+  return carrier ? carrier : signed_out;
 }
 
 void KQVManagerProxy::Forget() {
@@ -181,6 +183,9 @@ void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFuncti
   const bool forgotten = forgotten_, was_wanted = std::exchange(login_, false);
   if (was_wanted) {
     has_place_ = false;
+    if (side_) side_->Close();  // a sign-in that follows at once hears nothing of this one's end
+    side_ = nullptr;
+    if (carrier_) signed_out_ = std::exchange(carrier_, nullptr);
     ended_.logouts.emplace_back(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
   }
   lock.unlock();

@@ -68,7 +68,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   std::shared_ptr<wqx::UserSide> Open(std::shared_ptr<AuthListenerFilter> filter);
   /// The user is on it now, and signs in if the application wants that.
   void Bind(const std::shared_ptr<wqx::BackendUser>& carrier);
-  /// Closes the side, and gives what was bound.
+  /// Closes the side, and returns what has to leave its backend.
   std::shared_ptr<wqx::BackendUser> Unbind();
   /// The last thing: drops all that it was given, since a listener may hold its manager.
   void Forget();
@@ -118,6 +118,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   Ended ended_;
   std::shared_ptr<Side> side_;
   std::shared_ptr<wqx::BackendUser> carrier_;
+  std::shared_ptr<wqx::BackendUser> signed_out_;  // has been the carrier, and is to leave its backend
 };
 
 }  // namespace tessmar::kqv

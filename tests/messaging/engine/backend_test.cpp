@@ -100,6 +100,37 @@ TEST_F(MessagingBackend, RefusedTokensAreExchangedOnceElseTheApplicationIsAsked)
   End(next);
 }
 
+// With uploads open, several connections are refused at once.
+TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  service.SetTokens("u", "access", "refresh");
+  service.Disturb("/r/OAuthI/refreshToken", room_service::Reply::kHold);
+  const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
+  for (int connection = 0; connection < 4; ++connection)
+    services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""});
+  service.WaitFor("/r/OAuthI/refreshToken");
+  EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), "");  // not the refused one
+  service.ReleaseReplies();
+  while (services->auth->TokenRequiredOnUserAgent().empty()) std::this_thread::yield();
+  EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), service.access_token("u"));
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 1u);
+  End(engine);
+}
+
+TEST_F(MessagingBackend, ARefusedTokenIsTriedAgainWhenThereIsNoOther) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  service.RefuseRegistrations(401, "40100");
+  service.SetAnswer("/r/OAuthI/refreshToken", {"", 408});
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  EXPECT_EQ(service.Received("/reg").size(), 2u);
+  End(engine);
+}
+
 TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchanged) {
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
@@ -206,22 +237,34 @@ TEST_F(MessagingBackend, CarriesTheCallsOfModules) {
   End(engine);
 }
 
-TEST_F(MessagingBackend, SignsRequests) {
+TEST_F(MessagingBackend, SignsTheBeginningOfEveryRequest) {
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   const auto user = MakeUser(*engine, side);
   SignIn(*user, *side);
+  user->Send(
+      "RoomInteract/enterRoom",
+      [](nolm::idl::Encoder& out) {
+        Write(out, room::EnterRoomReq{"lobby", std::string(3000, 'x'), "", {}});
+      },
+      nolm::idl::Answer(std::function([&](const room::EnterRoomRsp&) { journal.Add("answer"); })), nullptr);
+  journal.With("answer", 1);
   End(engine);
-  const auto request = service.Received("/reg")[0];
-  const std::string sign = request.metadata.at("sign");
-  const auto field = [&](const std::string& name) {
-    const auto begin = sign.find(name + "=") + name.size() + 1;
-    return sign.substr(begin, sign.find('&', begin) - begin);
-  };
-  const std::string text =
-      Concat("daily secret", "device-1", nolm::base::Base64Encode(request.body), field("ts"), field("nonce"));
-  EXPECT_EQ(sign, Concat("version=v1&sign=", nolm::base::Md5Hex(text), "&ts=", field("ts"),
-                         "&nonce=", field("nonce")));
+  std::string nonce;
+  for (const char* uri : {"/reg", "/r/Adaptor/RoomInteract/enterRoom"}) {
+    const auto request = service.Received(uri)[0];
+    const std::string sign = request.metadata.at("sign");
+    const auto field = [&](const std::string& name) {
+      const auto begin = sign.find(name + "=") + name.size() + 1;
+      return sign.substr(begin, sign.find('&', begin) - begin);
+    };
+    const std::string body = nolm::base::Base64Encode(request.body.substr(0, 1024));
+    const std::string text = Concat("daily secret", "device-1", body, field("ts"), field("nonce"));
+    EXPECT_EQ(sign, Concat("version=v1&sign=", nolm::base::Md5Hex(text), "&ts=", field("ts"),
+                           "&nonce=", field("nonce")));
+    EXPECT_TRUE(nonce.empty() || nonce == field("nonce"));
+    nonce = field("nonce");
+  }
 }
 
 // Engines come and go while their users sign in and call; some end inside a callback of theirs.

@@ -239,6 +239,7 @@ TEST_F(HostedEngine, UsageIsTracked) {
   EXPECT_TRUE(usage.With("session-").empty());
   EXPECT_EQ(usage.With("register quorva_login_time"), Lines{"register quorva_login_time 0 1"});
   EXPECT_TRUE(manager->GetUtService()->RemoveListener(listener));
+  WQXEngine::ReleaseWQXEngine();  // who has been told of a record may still be using the journal
 }
 
 TEST_F(HostedEngine, UserDataGoesUnlessTheUserIsThere) {

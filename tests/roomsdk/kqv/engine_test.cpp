@@ -378,7 +378,11 @@ TEST_F(Engine, KeepsTokensUntilTheUserLeaves) {
   journal_.Clear();
 
   token_.clear();
-  const auto engine = Started();
+  EngineOptions options;
+  options.backends[KqvEngineType::kMessaging] = {nullptr, [this](const auto&, const WQXUserId& user) {
+                                                   journal_.Add("the other cache forgets " + user.uid);
+                                                 }};
+  const auto engine = Started(options);
   const auto manager = LoggedIn(*engine, "ann");  // with the cached one
   manager->GetAuthService()->Logout(Tell("out"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("out"));
@@ -388,13 +392,15 @@ TEST_F(Engine, KeepsTokensUntilTheUserLeaves) {
   manager->GetAuthService()->Login();
   ASSERT_TRUE(journal_.WaitFor("login", 2));
   ASSERT_TRUE(Until([&] { return !tokens().empty(); }));
+  journal_.Clear();
   service_.KickOut("ann", "bye");
   ASSERT_TRUE(journal_.WaitFor("kickout bye"));
   EXPECT_EQ(tokens(), "");
+  EXPECT_TRUE(journal_.WaitFor("the other cache forgets ann"));
 
   manager->GetAuthService()->Logout(nullptr, nullptr);
   manager->GetAuthService()->Login();
-  ASSERT_TRUE(journal_.WaitFor("login", 3));
+  ASSERT_TRUE(journal_.WaitFor("login"));
   ASSERT_TRUE(Until([&] { return !tokens().empty(); }));
   KQVEngine::ReleaseKQVEngine();
   journal_.Clear();
@@ -502,6 +508,9 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
                               if (line.ends_with(" [KQVEngineProxy] backend fallback to wqx\n"))
                                 journal_.Add("fake is next");
                             }});
+  service_.SetDiscoveryAnswer({R"({"success":true,"result":[{"type":"meta","endpoint":")" + service_.host() +
+                               ":" + std::to_string(service_.port()) +
+                               R"("},{"type":"x","endpoint":"other.invalid:7000"}]})"});
   const auto engine = Create(options);
   engine->RegisterModule(std::make_shared<TestModule>("m", journal_));
   engine->Start(Tell("start"), nullptr);
@@ -519,7 +528,7 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   EXPECT_EQ(journal_.Texts().back(), "fake: A/b");
 
   // Nothing of the old backend comes after the start of the new one.
-  const std::string start = "fake: start app " + nolm::base::GetDeployment().longlink_address;
+  const std::string start = "fake: start app tls://other.invalid:7000";
   const auto texts = journal_.Texts();
   EXPECT_EQ(std::vector<std::string>(std::find(texts.begin(), texts.end(), start), texts.end()),
             std::vector<std::string>({start, "fake: login", "status 4", "login", "fake: A/b"}));
