@@ -221,24 +221,28 @@ TEST_F(LongLinkTest, WaitsForNoDeafPeer) {
 }
 
 TEST_F(LongLinkTest, BeginsTheNextRunWhereTheLastOneEnds) {
-  TlsServer server(server_);
+  TlsServer server(server_, [](SSL* ssl, int) {
+    char byte;
+    if (SSL_accept(ssl) != 1) return;
+    SSL_write(ssl, SSL_session_reused(ssl) ? "r" : "n", 1);
+    SSL_read(ssl, &byte, 1);
+  });
   Client client(root_, {server.port()});
   client.on_status = [&](TLinkStatus status) {
     if (status == kTcpDisConnected && client.ends.size() == 1) client.link.MakeSureConnected();
   };
-  const auto established = [&](std::ptrdiff_t times) {
-    return client.WaitFor(
-        [&] { return std::ranges::count(client.states, link_state::state_established) == times; });
+  const auto hears = [&](std::string_view all) {
+    return client.WaitFor([&] { return client.received == all; });
   };
   client.link.MakeSureConnected();
-  ASSERT_TRUE(established(1));
+  ASSERT_TRUE(hears("n"));
   client.link.Disconnect();
-  ASSERT_TRUE(established(2));  // from the callback
+  ASSERT_TRUE(hears("nr"));  // from the callback, and without a whole handshake
 
   client.link.Disconnect();
   client.link.MakeSureConnected();  // while it still ends
-  EXPECT_TRUE(established(3));
-  EXPECT_EQ(client.ends.size(), 2u);
+  EXPECT_TRUE(hears("nrr"));
+  EXPECT_TRUE(client.WaitFor([&] { return client.ends.size() == 2; }));
 }
 
 TEST_F(LongLinkTest, TellsHowARunEnded) {

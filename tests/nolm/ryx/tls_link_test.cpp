@@ -3,6 +3,7 @@
 
 #include <atomic>
 
+#include "nolm/ryx/push_listener.h"
 #include "nolm/ryx/run_time_center.h"
 #include "tests/nolm/ryx/owner.h"
 #include "tests/nolm/ryx/tls_peer.h"
@@ -42,6 +43,40 @@ TEST(TlsLink, RegistersAndCarriesRequests) {
   EXPECT_EQ(seen,
             "RYX /pub+;RYX /reg+;\x83\x05\x01\x08\xa1u\x09\xa1"
             "d;RYX /r/large;");
+}
+
+TEST(TlsLink, AnswersLeaveBeforeALogout) {
+  struct Listener : PushListenerBase {
+    void OnRecvRequest(const std::shared_ptr<Request>& request) override {
+      SendResponse(request, 200);
+      answered = true;
+    }
+    std::atomic<bool> answered = false;
+  };
+  constexpr int kRounds = 50;
+  std::atomic<int> answers = 0;
+  TlsPeer server([&](const Message& frame, std::string* out) {
+    if (frame.message_type == Message::Type::kResponse) ++answers;
+    if (frame.StartLine() == "RYX /reg") {
+      Request push("/push");
+      push.GenerateMid();
+      TlsPeer::AnswerAll(frame, out);
+      *out += push.Dumps(true);
+      return true;
+    }
+    return TlsPeer::AnswerAll(frame, out);
+  });
+  const auto owner = std::make_shared<Owner>();
+  for (int i = 0; i < kRounds; ++i) {
+    const auto listener = std::make_shared<Listener>();
+    const auto agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->Subscribe("/push", listener);
+    agent->Start(true);
+    ASSERT_TRUE(Eventually([&] { return listener->answered.load(); }));
+    agent->Logout(nullptr);
+  }
+  EXPECT_TRUE(Eventually([&] { return answers == kRounds; }, std::chrono::seconds(5))) << answers;
 }
 
 TEST(TlsLink, AnyEndInAnyStateIsClean) {
