@@ -73,9 +73,9 @@ void TEQOLivePlayer::Play(const std::string& url, const std::string& protocol, c
   backupMediaURL_ = backup;
   const auto engine = Engine();
   engine->Call("setContentMode:", contentMode());
-  engine->Call("startWithMediaURL:", url);
+  PlayerSample().protocol = protocol;  // before the first frame can come
   halvern::ReportPlaying(url, protocol);
-  PlayerSample().protocol = protocol;
+  engine->Call("startWithMediaURL:", url);
 }
 
 // Networks that stop the stream with low delay mostly let the normal one through.
@@ -94,8 +94,8 @@ void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   if (url.empty() || url == mediaURL_()) return;
   stop();
   mediaURL_ = url;
-  Engine()->Call("startWithMediaURL:", url);
   halvern::ReportPlaying(url, ProtocolOf(url));
+  Engine()->Call("startWithMediaURL:", url);
 }
 
 // ---- While it plays ----
