@@ -15,6 +15,7 @@
 #include "api/RoomChannel/TEQORoomChannel.h"
 #include "api/RoomEngine/TEQORoomEngine.h"
 #include "api/RoomScene/TEQORoomScene.h"
+#include "api/Rtc/TEQORTC.h"
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/TEQOLoggerManager.h"

@@ -21,6 +21,7 @@
 #include "examples/host_engines.h"
 #include "nolm/base/text.h"
 #include "platform/json.h"
+#include "platform/rtc_engine.h"
 #include "tests/service/room_service.h"
 
 using namespace std::chrono_literals;
@@ -40,8 +41,8 @@ constexpr const char* kUsage = R"(usage: room_console --demo [--json]
        room_console --discovery HOST:PORT --ca FILE --app-id A --app-key K --device D --data DIR
                     --user U --access-token T --refresh-token R [--json | --text]
 commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
-          comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, scene TITLE, logout,
-          quit
+          comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, apply, approve USER, join,
+          hang-up, members, scene TITLE, logout, quit
 )";
 
 // ---- Options ----
@@ -163,6 +164,7 @@ class Console final : public TEQORoomEngineDelegate,
                       public TEQORoomChannelDelegate,
                       public TEQOLivePusherDelegate,
                       public TEQOLivePlayerDelegate,
+                      public TEQORTCDelegate,
                       public std::enable_shared_from_this<Console> {
  public:
   explicit Console(const Options& options) : options_(options) {}
@@ -238,6 +240,7 @@ class Console final : public TEQORoomEngineDelegate,
          : event == TEQORoomChannelEventLeft          ? "* you left"
                                                       : "");
     Finish("channel", event, {});
+    if (info["type"] == TEQORoomMessageConferenceChanged) ConferenceChanged(info["data"].ToText());
   }
   void onTEQORoomChannelError(std::int64_t code, const std::string& message) override {
     Failed("channel", code, message);
@@ -256,8 +259,22 @@ class Console final : public TEQORoomEngineDelegate,
     Failed("player", code, message);
   }
 
-  void Happened(const char* source, std::int64_t event, const Dict& info) {
-    Tell({{"type", source}, {"code", event}, {"info", info}}, "");
+  void onTEQORTCEvent(std::int64_t event, const Dict& info) override {
+    if (event == TEQORTCEventJoined) on_stage_ = true;
+    if (event == TEQORTCEventLeft) on_stage_ = false;
+    Happened("rtc", event, info,
+             event == TEQORTCEventRemotePeerOnline
+                 ? "* " + Printable(info["userNick"].ToText()) + " is on stage"
+             : event == TEQORTCEventRemotePeerOffline
+                 ? "* " + Printable(info["userID"].ToText()) + " left the stage"
+                 : "");
+  }
+  void onTEQORTCError(std::int64_t code, const std::string& message) override {
+    Failed("rtc", code, message);
+  }
+
+  void Happened(const char* source, std::int64_t event, const Dict& info, const std::string& text = {}) {
+    Tell({{"type", source}, {"code", event}, {"info", info}}, text);
     Finish(source, event, info);
   }
   void Failed(const char* source, std::int64_t code, const std::string& message) {
@@ -275,6 +292,7 @@ class Console final : public TEQORoomEngineDelegate,
     std::string_view source;
     std::map<std::int64_t, std::string> events;  // with what is wrong, if it is
     Answer answer;
+    std::string member = {};  // whom the notice of a conference must name
   };
   void Expect(Expected expected) {
     const std::lock_guard lock(mutex_);
@@ -334,6 +352,7 @@ class Console final : public TEQORoomEngineDelegate,
         return "* the live stream is over";
       case TEQORoomMessagePluginInstanceChanged:
       case TEQORoomMessageLiveCreated:
+      case TEQORoomMessageConferenceChanged:
         return "";
       default:
         return "* message " + std::to_string(info["type"].ToInt()) + " " + Printable(info["data"].ToText());
@@ -345,6 +364,7 @@ class Console final : public TEQORoomEngineDelegate,
   void Enter(const std::string& room, const std::string& nick, const Answer& answer) {
     EndVisit();
     if (channel_) channel_->setDelegate({});
+    on_stage_ = false;
     Expect({"channel", {{TEQORoomChannelEventEntered, ""}}, answer});
     channel_ = engine_.getRoomChannelWithRoomID(room);
     channel_->setDelegate(weak_from_this());
@@ -437,6 +457,62 @@ class Console final : public TEQORoomEngineDelegate,
     player->start();
   }
 
+  std::shared_ptr<TEQORTCProtocol> Stage() {
+    const auto rtc = channel_->rtc();
+    rtc->setDelegate(weak_from_this());
+    return rtc;
+  }
+
+  // Only the room's notice says that an application or an invitation has come through.
+  void Apply(const Answer& answer) {
+    Expect({"rtc", {{TEQORoomMessageConferenceChanged, ""}}, answer});
+    Stage()->applyForJoining(true);
+  }
+  void Approve(const std::string& user, const Answer& answer) {
+    Expect({"rtc", {{TEQORoomMessageConferenceChanged, ""}}, answer, user});
+    Stage()->approveJoiningApplication(true, user);
+  }
+  void ConferenceChanged(const std::string& notice) {
+    const Value parsed = platform::ParseJson(notice).value_or(Value());
+    const List& users = parsed.ToDict()["confInfoModel"].ToDict()["userList"].ToList();
+    std::unique_lock lock(mutex_);
+    const std::string member = expected_ ? expected_->member : "";
+    lock.unlock();
+    const auto named = [&](const Value& user) { return user.ToDict()["userId"] == member; };
+    if (member.empty() || std::any_of(users.begin(), users.end(), named))
+      Finish("rtc", TEQORoomMessageConferenceChanged, {});
+  }
+
+  void Join(const Answer& answer) {
+    Expect({"rtc", {{TEQORTCEventJoined, ""}}, answer});
+    Stage()->joinChannel();
+  }
+
+  void HangUp(const Answer& answer) {
+    if (!on_stage_) return answer.Fail("not on stage");
+    Expect({"rtc", {{TEQORTCEventLeft, ""}}, answer});
+    Stage()->leaveChannel(false);
+  }
+
+  void Members(const Answer& answer) {
+    using Users = TEQORoomChannelUserListResponse;
+    const auto rtc = Stage();
+    const auto add = [](const Users& users, bool applies, List* list) {
+      for (const auto& user : users.userList)
+        list->push_back(Dict{{"openID", user.openID}, {"nick", user.nick}, {"applies", applies}});
+    };
+    const auto joined = [=](const Users& members) {
+      const auto applied = [=](const Users& applicants) {
+        List list;
+        add(members, false, &list);
+        add(applicants, true, &list);
+        answer(list);
+      };
+      rtc->queryCurrentPeerListWithType(TEQORTCPeerListTypeApplied, 1, 100, applied, answer.Failure());
+    };
+    rtc->queryCurrentPeerListWithType(TEQORTCPeerListTypeJoined, 1, 100, joined, answer.Failure());
+  }
+
   void Scene(const std::string& title, const Answer& answer) {
     const auto scene = engine_.getRoomSceneLive();
     scene->createLiveWithTitle(
@@ -465,7 +541,7 @@ class Console final : public TEQORoomEngineDelegate,
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::atomic<bool> connected_ = false;
+  std::atomic<bool> connected_ = false, on_stage_ = false;
   bool authenticated_ = false;
   std::string over_;  // why there won't be a login any more
   std::optional<Expected> expected_;
@@ -520,6 +596,11 @@ const Console::Command Console::kCommands[] = {
        self.channel_->livePlayer()->stop();
        answer();
      }},
+    {"apply", "", true, [](auto& self, auto&, auto& answer) { self.Apply(answer); }},
+    {"approve", "w", true, [](auto& self, auto& a, auto& answer) { self.Approve(a[0], answer); }},
+    {"join", "", true, [](auto& self, auto&, auto& answer) { self.Join(answer); }},
+    {"hang-up", "", true, [](auto& self, auto&, auto& answer) { self.HangUp(answer); }},
+    {"members", "", true, [](auto& self, auto&, auto& answer) { self.Members(answer); }},
     {"scene", "t", false, [](auto& self, auto& a, auto& answer) { self.Scene(a[0], answer); }},
     {"logout", "", false,
      [](auto& self, auto&, auto& answer) {
@@ -613,10 +694,13 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
   console.Print("Alice uses the SDK. Bob lives in the room service that this program has brought along.\n");
   alice("enter lobby Alice");
   bob("/r/RoomInteract/enterRoom", {{"roomId", "lobby"}, {"nick", "Bob"}});
-  const Value detail = bob("/r/RoomInteract/getRoomDetail", {{"roomId", "lobby"}});
-  std::string topic;
-  for (const Value& plugin : detail.ToDict()["pluginInstanceModelList"].ToList())
-    if (plugin.ToDict()["pluginId"].ToText() == "chat") topic = plugin.ToDict()["instanceId"].ToText();
+  const auto instance = [&](const char* plugin_id) {
+    const Value detail = bob("/r/RoomInteract/getRoomDetail", {{"roomId", "lobby"}});
+    for (const Value& plugin : detail.ToDict()["pluginInstanceModelList"].ToList())
+      if (plugin.ToDict()["pluginId"].ToText() == plugin_id) return plugin.ToDict()["instanceId"].ToText();
+    return std::string();
+  };
+  const std::string topic = instance("chat");
 
   alice("say Hello Bob, can you read this?");
   bob("/r/CommentCommon/sendComment", {{"topicId", topic}, {"content", "Loud and clear!"}});
@@ -628,6 +712,16 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
   alice("live start");
   alice("play");
   alice("live stop");
+
+  alice("join");
+  const std::string conference = instance("rtc");
+  bob("/r/RtcRyx/applyLinkMic", {{"confId", conference}, {"apply", true}});
+  alice("members");
+  alice("approve bob");
+  bob("/r/RtcRyx/reportJoinStatus", {{"confId", conference}, {"joinStatus", 3}});
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"].name = "Bob"; });
+  alice("members");
+  alice("hang-up");
   alice("leave");
   return well && !console.failed();
 }

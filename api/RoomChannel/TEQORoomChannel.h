@@ -47,6 +47,7 @@ enum TEQORoomMessageType : std::int64_t {
   TEQORoomMessageLiveCreated = 0x2001,
   TEQORoomMessageLiveStarted = 0x2003,
   TEQORoomMessageLiveStopped = 0x2004,
+  TEQORoomMessageConferenceChanged = 0x3004,
 };
 
 enum TEQORoomChannelErrorCode : std::int64_t {

@@ -9,6 +9,7 @@
 #include "api/LivePlayer/live_player.h"
 #include "api/LivePusher/live_pusher.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
+#include "api/Rtc/rtc_component.h"
 #include "api/Utilities/component.h"
 #include "roomsdk/network/room_notification.h"
 
@@ -50,7 +51,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<TEQOLivePusherProtocol> livePusher() override;
   std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() override { return Get<TEQOLivePlayer>(); }
   std::shared_ptr<TEQOVodPlayerProtocol> vodPlayer() override { return nullptr; }
-  std::shared_ptr<TEQORTCProtocol> rtc() override { return nullptr; }
+  std::shared_ptr<TEQORTCProtocol> rtc() override { return Get<TEQORTC>(); }
   std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() override { return nullptr; }
   std::shared_ptr<TEQODocumentProtocol> document() override { return nullptr; }
 
@@ -107,6 +108,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   bool listening_ = false, entered_ = false;
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
   /// (`kName`), a constructor that takes the room, and an `End`.
-  std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOChat>>
+  std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQORTC>,
+             std::shared_ptr<TEQOChat>>
       components_;
 };

@@ -70,6 +70,11 @@ class MediaComponent : public Protocol, public platform::Object {
 
   void Event(std::int64_t event, platform::Dict info = {}) const { Tell(kEvent, event, std::move(info)); }
   void Error(std::int64_t code, const std::string& message) const { Tell(kError, code, message); }
+  /// What has an operation of its own in the delegate.
+  template <class Method, class... Values>
+  void Tell(Method method, Values... values) const {
+    host_.TellIf([room = room_] { return !room->left; }, method, std::move(values)...);
+  }
 
   // ---- For calls to the service ----
 
@@ -126,10 +131,6 @@ class MediaComponent : public Protocol, public platform::Object {
     if (room_->left) return;
     step();
     if (room_->left) End();
-  }
-  template <class Method, class... Values>
-  void Tell(Method method, Values... values) const {
-    host_.TellIf([room = room_] { return !room->left; }, method, std::move(values)...);
   }
 
   DelegateSlot<Delegate> host_;

@@ -215,6 +215,29 @@ TEST_F(ConsoleTest, OneStreamsAndTheOtherWatches) {
   EXPECT_EQ(refused[1]["message"], "the live is over");
 }
 
+TEST_F(ConsoleTest, AGuestComesOnStage) {
+  Console alice(Arguments("alice")), bob(Arguments("bob"));
+  alice.Write("enter r Alice\nhang-up\njoin\n");
+  alice.With(R"("command":"join")", 1);
+  const std::string changed = "\"type\":" + std::to_string(0x3004);
+  alice.With(changed, 2);  // the conference, and Alice in it
+  bob.Write("enter r Bob\napply\n");
+  EXPECT_EQ(bob.With(R"("command":"apply")", 1).at(0)["ok"], true);
+  alice.Write("approve bob\n");
+  alice.With(R"("command":"approve")", 1);
+  bob.Write("join\n");
+  EXPECT_EQ(bob.With(R"("command":"join")", 1).at(0)["ok"], true);
+  bob.With(changed, 3);  // the application, the invitation, and Bob on stage
+  bob.Write("members\nhang-up\n");
+  const auto members = bob.With(R"("command":"members")", 1).at(0)["value"].ToList();
+  ASSERT_EQ(members.size(), 2u);
+  EXPECT_EQ(members[1], (Dict{{"openID", "bob"}, {"nick", "Bob"}, {"applies", false}}));
+  bob.With(R"("command":"hang-up")", 1);
+  for (Console* console : {&alice, &bob}) EXPECT_EQ(console->End(), 0);
+  EXPECT_EQ(alice.With(R"("ok":false)").at(0)["message"], "not on stage");
+  EXPECT_TRUE(bob.With(R"("ok":false)").empty());
+}
+
 TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {
   auto arguments = Arguments("bob");
   arguments.push_back("--text");

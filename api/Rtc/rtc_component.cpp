@@ -1,0 +1,720 @@
+#include "api/Rtc/rtc_component.h"
+
+#include "nolm/base/text.h"
+#include "roomsdk/network/room.h"
+
+using namespace tessmar::rtc;
+using halvern::CallModule;
+using halvern::IgnoreAnswer;
+using halvern::Later;
+using halvern::Run;
+using halvern::WithoutQueries;
+using nolm::base::Printable;
+using nolm::base::TextF;
+using tessmar::live::LiveModule;
+using tessmar::live::LiveRpcInterface;
+using tessmar::room::RoomExtInterface;
+using tessmar::room::RoomModule;
+
+namespace {
+
+enum ReportId : std::int32_t {  // of telemetry's event table
+  kStreamShown = 100,
+  kStreamHidden = 101,
+  kPreviewStarted = 102,
+  kPreviewStopped = 103,
+  kCreated = 104,
+  kDestroyed = 105,
+  kRelayed = 106,
+  kJoined = 108,
+  kLeft = 109,
+  kInvited = 110,
+  kRemoved = 111,
+  kRecordingStarted = 112,
+  kRecordingStopped = 113,
+  kFailed = 114,
+  kDisconnected = 117,
+  kReconnects = 118,
+  kReconnected = 119,
+  kFirstFrame = 120,
+  kQualityChanged = 121,
+  kAnswered = 122,
+  kGotToken = 127,
+};
+
+std::string OrNull(const std::string& text) { return text.empty() ? "null" : text; }
+
+void Report(ReportId event, TEQOMonitorHubManager::Info info = {}) {
+  TEQOMonitorHubManager::sharedInstance()->reportEvent(event, std::move(info));
+}
+void ReportOf(const std::string& conference, ReportId event, TEQOMonitorHubManager::Info info = {}) {
+  info["rtc_id"] = OrNull(conference);
+  Report(event, std::move(info));
+}
+
+/// What the heartbeat tells of the user in a conference.
+TEQOMonitorHubRTCModel& Sample() { return *TEQOMonitorHubManager::sharedInstance()->rtcModel(); }
+
+std::string Joined(const std::vector<std::string>& users) {
+  std::string text;
+  for (const auto& user : users) text += (text.empty() ? "[" : ",") + user;
+  return text + "]";
+}
+
+constexpr int kStatusInvited = 2, kStatusJoined = 3, kStatusRefused = 4;
+
+}  // namespace
+
+TEQORTC::~TEQORTC() {
+  ReleaseEngine();
+  if (!room_->left) Sample().status = 0;  // else the user may be in another room's conference by now
+  TEQOLogDebug("TEQORTC(%p) dealloc", this);
+}
+
+void TEQORTC::End() {
+  stopBypassLiveStreaming(false);
+  leaveChannel(false);
+  ReleaseEngine();
+  Sample().status = 0;
+}
+
+// The camera goes off with the engine, which may be the caller: it isn't destroyed here.
+void TEQORTC::ReleaseEngine() {
+  if (const auto engine = engine_.Exchange(nullptr))
+    platform::MainQueue().Post([engine] { engine->Call("destroyEngine"); });
+}
+
+template <class... Args>
+platform::Value TEQORTC::Command(const char* operation, const Args&... arguments) {
+  TEQOLogDebug("TEQORTC::%@", operation);
+  return Engine()->Call(operation, arguments...);
+}
+
+void TEQORTC::setConfig(const TEQORTCConfig& config) {
+  config_ = config;
+  Command("setVideoDimensions:", config.videoStreamTypeHighDimensions);
+  if (config.audioOnlyModeEnabled) Command("setAudioOnlyMode:", true);
+}
+
+// ---- Joining and leaving ----
+
+std::string TEQORTC::Conference() const {
+  const std::string own = stay_().conference;
+  return own.empty() ? room_->conferenceID() : own;
+}
+
+void TEQORTC::joinChannel() {
+  TEQOLogDebug("TEQORTC::joinChannel");
+  if (room_->left) return;  // nobody would end it
+  const Wish join = ++join_;
+  const std::string conference = room_->conferenceID();
+  if (!conference.empty()) return GetToken(join, conference);
+  if (!room_->IsOwner()) {
+    Event(TEQORTCEventNotCreated, {{"type", "TEQORTCStatus"}, {"data", "RTC未创建"}});
+    return Error(TEQORTCErrorNotCreated, "Failed to join channel when no RTC here");
+  }
+  CallModule<RoomModule>(
+      room_->user, &RoomExtInterface::CreateRtc,
+      {.roomId = room_->id, .anchorId = room_->user, .anchorNickname = {}, .title = {}, .extension = {}},
+      Then([this, join](const tessmar::room::CreateRtcRsp& created) {
+        ReportOf(created.conferenceId, kCreated);
+        room_->conferenceID = created.conferenceId;
+        GetToken(join, created.conferenceId);
+      }),
+      Fails(TEQORTCErrorFailedToCreate));
+}
+
+void TEQORTC::GetToken(Wish join, const std::string& conference) {
+  if (join != join_) return;  // the user has left meanwhile
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::GetToken, {conference},
+                        Then([this, join, conference](const GetTokenRsp& token) {
+                          ReportOf(conference, kGotToken);
+                          EnterConference(join, conference, token);
+                        }),
+                        Fails(TEQORTCErrorFailedToGetToken));
+}
+
+void TEQORTC::EnterConference(Wish join, const std::string& conference, const GetTokenRsp& token) {
+  if (join != join_) return;
+  const auto entry = halvern::Create("TEQORTCEngineConfig", "createConfig");
+  if (!entry) return;
+  const TEQORTCConfig config = config_();
+  entry->Call("setToken:", token.token);
+  entry->Call("setAppId:", token.appId);
+  entry->Call("setGslb:", token.gslb);
+  entry->Call("setNonce:", token.nonce);
+  entry->Call("setTimestamp:", token.timestamp);
+  entry->Call("setUserID:", room_->user);
+  entry->Call("setUserNick:", room_->nick());
+  entry->Call("setConferenceID:", conference);
+  entry->Call("setAudioOnlyModeEnabled:", config.audioOnlyModeEnabled);
+  entry->Call("setVideoDimensions:", config.videoStreamTypeHighDimensions);
+  entry->Call("setDualStreamPublished:", config.videoStreamTypeLowPublished);
+  KeepLocal("muteLocalMicphone:", localMicphoneOpened_);
+  KeepLocal("muteLocalCamera:", localCameraOpened_);
+  Report(localCameraOpened_ ? kPreviewStarted : kPreviewStopped);
+
+  const Stay joining{conference, true, stay_().joined};
+  stay_ = joining;
+  Command("joinChannelWithConfig:", entry);
+  if (join == join_) return;
+  // The user has left between these lines.
+  stay_.Replace(joining, {});
+  Command("leaveChannel");
+  Command("muteLocalCamera:", true);
+}
+
+void TEQORTC::JoinEnded(bool succeeded, const std::string& error) {
+  const Stay joining = stay_();
+  if (!joining.joins) return;  // the user has left meanwhile
+  const std::string& conference = joining.conference;
+  const Stay now = succeeded ? Stay{conference, false, true} : Stay{};
+  if (stay_.Replace(joining, now) != now) return;
+  if (succeeded) {
+    Event(TEQORTCEventJoined, {{"conferenceID", conference}});
+    const platform::Dict size = config_().videoStreamTypeHighDimensions;
+    auto& sample = Sample();
+    sample.cameraImageWidth = static_cast<std::int32_t>(size["width"].ToInt());
+    sample.cameraImageHeight = static_cast<std::int32_t>(size["height"].ToInt());
+    sample.isHost = room_->IsOwner();
+    sample.contentID = conference;
+    sample.status = 1;
+  }
+  ReportOf(conference, kJoined, {{"error_code", error.empty() ? "0" : error}, {"error_msg", ""}});
+  ReportJoinStatus(conference, succeeded, error, localCameraOpened_, localMicphoneOpened_);
+  // If the user has left between these lines, the service has heard of that first.
+  if (succeeded && stay_() != now)
+    CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, ""},
+                          IgnoreAnswer({}), {});
+}
+
+void TEQORTC::ReportJoinStatus(const std::string& conference, bool joined, const std::string& error,
+                               bool camera, bool micphone) {
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::ReportJoinStatus,
+      {conference, room_->user, "", joined ? kStatusJoined : kStatusRefused, error, camera, micphone},
+      IgnoreAnswer({}), Fails(TEQORTCErrorFailedToReportJoin));
+}
+
+void TEQORTC::leaveChannel(bool destroyRTC) {
+  TEQOLogDebug("TEQORTC::leaveChannel(%d)", destroyRTC);
+  const std::string conference = Conference();
+  ++join_;  // ends a join that is under way
+  const Stay stay = stay_.Exchange({});
+  if (const auto engine = engine_()) engine->Call("leaveChannel");
+  if (stay.joined)
+    CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, ""},
+                          Then([this](const ReportLeaveStatusRsp&) { Event(TEQORTCEventLeft); }),
+                          [this, self = shared_from_this(), stay](const std::string& message) {
+                            TEQOLogError("TEQORTC::leaveChannel:TEQORTCFailedToReportLeaveChannelStatus");
+                            stay_.Replace({}, stay);  // the next time reports it again
+                            Error(TEQORTCErrorFailedToReportLeave, message);
+                          });
+  if (!destroyRTC || !room_->IsOwner()) return;
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyRtc, {room_->id, conference},
+                         Then([this, conference](const tessmar::room::DestroyRtcRsp&) {
+                           ReportOf(conference, kDestroyed);
+                           room_->conferenceID.Replace(conference, "");  // the next join makes another one
+                           Event(TEQORTCEventDestroyed);
+                         }),
+                         Fails(TEQORTCErrorFailedToDestroy));
+}
+
+void TEQORTC::LeaveEnded(bool succeeded, const std::string& error) {
+  const std::string conference = Conference();
+  if (succeeded) {
+    const std::lock_guard lock(peers_mutex_);
+    peers_.clear();
+    Sample().status = 0;
+  }
+  ReportOf(conference, kLeft, {{"error_code", error.empty() ? "0" : error}, {"error_msg", ""}});
+  if (succeeded || conference.empty()) return;
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, error}, IgnoreAnswer({}),
+      [this, self = shared_from_this()](const std::string& message) {
+        TEQOLogError("TEQORTC::reportLeaveChannelSucceeded:TEQORTCFailedToReportLeaveChannelStatus");
+        Error(TEQORTCErrorFailedToReportLeave, message);
+      });
+}
+
+// ---- Who is in the conference ----
+
+void TEQORTC::addPeers(const std::vector<std::string>& userIDs) {
+  if (userIDs.empty()) return TEQOLogError("addRTCPeers error with invalid user id.");
+  AddMembersReq request{.confId = Conference(), .addedCalleeList = {}};
+  for (const auto& user : userIDs) {
+    ConfUserModel& invited = request.addedCalleeList.emplace_back();
+    invited.userId = invited.nickname = user;
+    invited.status = kStatusInvited;
+  }
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::AddMembers, request,
+                        Then([conference = request.confId, userIDs](const AddMembersRsp&) {
+                          ReportOf(conference, kInvited, {{"user_list", Joined(userIDs)}});
+                        }),
+                        Fails(TEQORTCErrorFailedToAddPeers));
+}
+
+void TEQORTC::removePeers(const std::vector<std::string>& userIDs) {
+  if (userIDs.empty()) return TEQOLogError("removeRTCPeers error with invalid user id.");
+  const std::string conference = Conference();
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::KickMembers, {conference, userIDs},
+                        Then([conference, userIDs](const KickMembersRsp&) {
+                          ReportOf(conference, kRemoved, {{"user_list", Joined(userIDs)}});
+                        }),
+                        Fails(TEQORTCErrorFailedToRemovePeers));
+}
+
+void TEQORTC::approveJoiningApplication(bool approve, const std::string& fromPeer) {
+  TEQOLogDebug("TEQORTC::approveJoiningApplication(%d, %@)", approve, Printable(fromPeer));
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApproveLinkMic, {Conference(), fromPeer, approve},
+                        Then([this, approve, fromPeer](const ApproveLinkMicRsp&) {
+                          if (approve) addPeers({fromPeer});
+                        }),
+                        Fails(TEQORTCErrorFailedToApprove));
+}
+
+void TEQORTC::applyForJoining(bool apply) {
+  TEQOLogDebug("TEQORTC::applyForJoining(%d)", apply);
+  const std::string conference = Conference();
+  if (conference.empty()) return Error(TEQORTCErrorFailedToApply, "invalid rtc id.");
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApplyLinkMic, {conference, apply}, IgnoreAnswer({}),
+                        Fails(TEQORTCErrorFailedToApply));
+}
+
+void TEQORTC::acceptCall(bool accept) {
+  TEQOLogDebug("TEQORTC::acceptCall(%d)", accept);
+  const std::string conference = Conference();
+  ReportOf(conference, kAnswered, {{"apply", accept ? "true" : "false"}});
+  ReportJoinStatus(conference, accept, accept ? "" : "reject_invite");
+}
+
+void TEQORTC::queryCurrentPeerListWithType(
+    std::int64_t type, std::int32_t pageNum, std::int32_t pageSize,
+    std::function<void(const TEQORoomChannelUserListResponse&)> onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::queryCurrentPeerList(%d)", type);
+  const auto query = [&](auto call, const char* name) {
+    const auto answered = [onSuccess, type](const auto& rsp) {
+      TEQORoomChannelUserListResponse users{rsp.totalCount, {}, rsp.hasMore};
+      for (const ConfUserModel& user : rsp.userList)
+        if (type == TEQORTCPeerListTypeApplied || user.status == kStatusJoined)  // not those just invited
+          users.userList.push_back({user.userId,
+                                    user.nickname,
+                                    {},
+                                    {{"userNick", user.nickname},
+                                     {"cameraOpen", std::to_string(user.cameraStatus)},
+                                     {"micOpen", std::to_string(user.micphoneStatus)}}});
+      if (type == TEQORTCPeerListTypeJoined) users.totalCount = static_cast<int>(users.userList.size());
+      Run(onSuccess, users);
+    };
+    CallModule<RtcModule>(room_->user, call, {Conference(), pageNum, pageSize}, answered,
+                          [name, onFailure](const std::string& message) {
+                            Run(onFailure, TextF("%@ failed when %@", name, message));
+                          });
+  };
+  if (type == TEQORTCPeerListTypeJoined) query(&RtcRpcInterface::ListConfUser, "listConfUser");
+  if (type == TEQORTCPeerListTypeApplied)
+    query(&RtcRpcInterface::ListApplyLinkMicUser, "listApplyLinkMicUser");
+}
+
+// ---- Sound and pictures ----
+
+/// The wish counts at once, for a join that begins at the same time; it is taken back when the engine fails.
+std::int32_t TEQORTC::OpenLocal(const char* mute_operation, std::atomic<bool>& opened, bool open) {
+  const bool before = opened.exchange(open);
+  const auto result = static_cast<std::int32_t>(Command(mute_operation, !open).ToInt());
+  if (result != 0) opened = before;
+  return result;
+}
+
+/// Sets the engine as the user wants it, who may change it meanwhile.
+void TEQORTC::KeepLocal(const char* mute_operation, const std::atomic<bool>& opened) {
+  bool open;
+  do {
+    open = opened;
+    Command(mute_operation, !open);
+  } while (open != opened);
+}
+
+template <class Req, class Rsp>
+void TEQORTC::TellOfMute(const char* what, std::int32_t engine_result, bool joined,
+                         network_module_helper::Call<Req, Rsp> RtcRpcInterface::*call,
+                         const std::type_identity_t<Req>& request, OnSuccess onSuccess, OnFailure onFailure) {
+  if (engine_result != 0)
+    return Later(std::move(onFailure),
+                 TextF("Failed to mute %@ with internal error(%d).", what, engine_result));
+  if (!joined) return Later(std::move(onSuccess));
+  CallModule<RtcModule>(room_->user, call, request, IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+void TEQORTC::muteLocalMicphone(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
+  const auto result = OpenLocal("muteLocalMicphone:", localMicphoneOpened_, !mute);
+  TellOfMute("local micphone", result, stay_().joined, &RtcRpcInterface::ReportRtcMute, {Conference(), !mute},
+             std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQORTC::muteLocalCamera(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
+  const auto result = OpenLocal("muteLocalCamera:", localCameraOpened_, !mute);
+  TellOfMute("local camera", result, stay_().joined, &RtcRpcInterface::OperateCamera, {Conference(), !mute},
+             std::move(onSuccess), std::move(onFailure));
+  Report(mute ? kPreviewStopped : kPreviewStarted);
+}
+
+void TEQORTC::muteRemoteMicphone(bool mute, const std::string& remotePeer, OnSuccess onSuccess,
+                                 OnFailure onFailure) {
+  if (remotePeer.empty() || !room_->IsOwner()) return;
+  const auto result = Command("muteRemoteAudioPlaying:remotePeer:", mute, remotePeer).ToInt();
+  TellOfMute("remote micphone", static_cast<std::int32_t>(result), true, &RtcRpcInterface::RtcMuteUser,
+             {Conference(), remotePeer, !mute}, std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQORTC::muteAllRemoteMicphone(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
+  if (!room_->IsOwner()) return;
+  const auto result = Command("muteAllRemoteAudioPlaying:", mute).ToInt();
+  TellOfMute("all remote micphone", static_cast<std::int32_t>(result), true, &RtcRpcInterface::RtcMuteAll,
+             {Conference(), !mute}, std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQORTC::subscribeRemoteVideoStream(bool subscribe, std::int64_t type, const std::string& fromUser) {
+  Command("subscribeRemoteVideoStream:type:fromUser:", subscribe, type, fromUser);
+  Report(subscribe ? kStreamShown : kStreamHidden, {{"tartget_uid", fromUser}});
+}
+
+std::int32_t TEQORTC::startScreenShare(const std::string& group) {
+  const auto result = static_cast<std::int32_t>(Command("startScreenShare:", group).ToInt());
+  if (result == 0) ShareScreen(true);
+  return result;
+}
+
+std::int32_t TEQORTC::stopScreenShare() {
+  const auto result = static_cast<std::int32_t>(Command("stopScreenShare").ToInt());
+  ShareScreen(false);
+  return result;
+}
+
+void TEQORTC::ShareScreen(bool open) {
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ShareScreen, {Conference(), open}, IgnoreAnswer({}),
+                        [open](const std::string& message) {
+                          TEQOLogError("TEQORTC::rtcRpcInterface shareScreenWithBlock:%@ failure(%@)",
+                                       open ? "YES" : "NO", Printable(message));
+                        });
+}
+
+// ---- The conference as a live stream ----
+
+void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
+  TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
+  if (room_->left || !room_->IsOwner() || Conference().empty()) return;
+  const Wish relay = relay_;
+  const auto resolution = static_cast<std::int32_t>(resolutionType);
+  const std::string live = room_->liveID();
+  if (!live.empty()) return GetLive(relay, live, resolution);
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
+                         {.roomId = room_->id,
+                          .anchorId = room_->user,
+                          .title = {},
+                          .introduction = {},
+                          .coverUrl = {},
+                          .userDefineField = {}},
+                         Then([this, relay, resolution](const tessmar::room::CreateLiveRsp& created) {
+                           room_->liveID = created.liveId;
+                           GetLive(relay, created.liveId, resolution);
+                         }),
+                         Fails(TEQORTCErrorFailedToCreateLive));
+}
+
+void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resolution) {
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {live},
+                         Then([this, relay, live, resolution](const tessmar::live::GetLiveDetailRsp& rsp) {
+                           Relay(relay, live, rsp.live, resolution);
+                         }),
+                         Fails(TEQORTCErrorFailedToGetLive));
+}
+
+void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
+                    std::int32_t resolution) {
+  if (relay != relay_) return;  // the host has stopped it meanwhile
+  const std::string conference = Conference();
+  const auto started = [this, live, conference, url = detail.pushUrl, published = detail.status == 1] {
+    if (published) return Event(TEQORTCEventBypassLiveStarted);
+    CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
+                           Then([this, conference, url](const tessmar::live::PublishLiveRsp&) {
+                             Event(TEQORTCEventBypassLiveStarted);
+                             ReportOf(conference, kRelayed, {{"push_url", OrNull(WithoutQueries(url))}});
+                           }),
+                           Fails(TEQORTCErrorFailedToPublishLive));
+  };
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
+      [this, self = shared_from_this(), relay, conference, started](const PushLiveStreamRsp&) {
+        relayed_ = conference;
+        relay == relay_ ? started() : StopRelay();
+      },
+      Fails(TEQORTCErrorFailedToStartBypassLive));
+}
+
+void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
+  TEQOLogDebug("TEQORTC::stopBypassLiveStreaming(%d)", destroyLive);
+  if (!room_->IsOwner()) return;
+  ++relay_;  // ends a start that is under way
+  StopRelay();
+  const std::string live = room_->liveID();
+  if (!destroyLive || live.empty()) return;
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
+                         Then([this, live](const tessmar::room::DestroyLiveRsp&) {
+                           room_->liveID.Replace(live, "");  // the next start makes another one
+                           Event(TEQORTCEventBypassLiveDestroyed);
+                         }),
+                         Fails(TEQORTCErrorFailedToDestroyLive));
+}
+
+void TEQORTC::StopRelay() {
+  const std::string conference = relayed_.Exchange({});
+  if (conference.empty()) return;
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference},
+                        Then([this](const StopLiveStreamRsp&) { Event(TEQORTCEventBypassLiveStopped); }),
+                        [this, self = shared_from_this(), conference](const std::string& message) {
+                          relayed_.Replace("", conference);  // the next stop tries again
+                          Error(TEQORTCErrorFailedToStopBypassLive, message);
+                        });
+}
+
+void TEQORTC::setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,
+                                  OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::setBypassLiveLayout(%d)", layout);
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetLayout,
+                        {Conference(), userIDs, static_cast<std::int32_t>(layout)},
+                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+void TEQORTC::setCustomBypassLiveLayout(const std::vector<TEQORTCBypassLiveLayoutPeerVideoModel>& peers,
+                                        OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::setCustomBypassLiveLayout(%d)", peers.size());
+  SetCustomLayoutReq request{.confId = Conference(), .paneList = {}};
+  for (const auto& [x, y, width, height, zOrder, userId] : peers)
+    request.paneList.push_back({x, y, width, height, zOrder, userId});
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetCustomLayout, request,
+                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+// ---- Recording ----
+
+void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
+  if (recording_) return Later(std::move(onFailure), std::string("Recording has been started."));
+  if (!room_->IsOwner())
+    return Later(std::move(onFailure), std::string("Only the room owner can start recording."));
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::StartRecord, {Conference(), static_cast<std::int32_t>(resolution)},
+      [this, self = shared_from_this(), recording](const StartRecordRsp&) {
+        recording_ = true;
+        Run(recording);
+      },
+      std::move(onFailure));
+}
+
+void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::startRecording(%d)", resolutionType);
+  const auto started = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+    ReportOf(conference, kRecordingStarted);
+    Run(onSuccess);
+  };
+  Record(resolutionType, started, std::move(onFailure));
+}
+
+void TEQORTC::resumeRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::resumeRecording(%d)", resolutionType);
+  Record(resolutionType, std::move(onSuccess), std::move(onFailure));
+}
+
+// To the service a pause is a stop.
+void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::pauseRecording");
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::StopRecord, {Conference()},
+      [this, self = shared_from_this(), onSuccess](const StopRecordRsp&) {
+        recording_ = false;
+        Run(onSuccess);
+      },
+      std::move(onFailure));
+}
+
+void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  const auto stopped = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+    ReportOf(conference, kRecordingStopped);
+    Run(onSuccess);
+  };
+  pauseRecording(stopped, std::move(onFailure));
+}
+
+void TEQORTC::getRecordedVideoUrlWithConferenceID(const std::string& conferenceID,
+                                                  std::function<void(const std::string&)> onSuccess,
+                                                  OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::getRecordedVideoUrlWithConferenceID(%@)", Printable(conferenceID));
+  if (conferenceID.empty())
+    return Later(std::move(onFailure), std::string("Failed to get url with empty conference id."));
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::GetConfDetail, {conferenceID},
+      [onSuccess](const GetConfDetailRsp& rsp) { Run(onSuccess, rsp.confInfo.playbackUrl); },
+      std::move(onFailure));
+}
+
+// ---- What the engine calls ----
+
+const platform::Operations& TEQORTC::operations() const {
+  // Never destroyed: engines may still call while the process ends.
+  static const auto& table = *new platform::Operations{
+      Hears("reportJoinChannelSucceeded:errorCode:", &TEQORTC::JoinEnded),
+      Hears("reportLeaveChannelSucceeded:errorCode:", &TEQORTC::LeaveEnded),
+      Hears("onRTCEngineError:message:", &TEQORTC::Fail),
+      Hears("onLocalPreviewStarted", &TEQORTC::PreviewStarted),
+      Hears("onRTCEngineNetworkConnectionLost", &TEQORTC::ConnectionLost),
+      Hears("onRTCEngineNetworkReconnectStart", &TEQORTC::ReconnectStarted),
+      Hears("onRTCEngineNetworkReconnectSuccess", &TEQORTC::ReconnectSucceeded),
+      Hears("onRTCEngineNetworkConnectFailed", &TEQORTC::ConnectFailed),
+      Hears("onRemotePeerCameraViewAvailable:view:", &TEQORTC::ViewAvailable<TEQORTCViewTypeCamera>),
+      Hears("onRemotePeerCameraViewUnavailable:", &TEQORTC::ViewUnavailable<TEQORTCViewTypeCamera>),
+      Hears("onRemotePeerScreenShareViewAvailable:view:",
+            &TEQORTC::ViewAvailable<TEQORTCViewTypeScreenShare>),
+      Hears("onRemotePeerScreenShareViewUnavailable:", &TEQORTC::ViewUnavailable<TEQORTCViewTypeScreenShare>),
+      Hears("onFirstRemoteCameraVideoFrameDrawn:", &TEQORTC::FirstFrame<TEQORTCViewTypeCamera>),
+      Hears("onFirstRemoteScreenShareVideoFrameDrawn:", &TEQORTC::FirstFrame<TEQORTCViewTypeScreenShare>),
+      Hears("onRTCEngineActiveSpeaker:", &TEQORTC::Speaks),
+      Hears("onRTCEngineAudioVolumeCallback:totalVolume:", &TEQORTC::Volumes),
+      Hears("onRTCEngineNetworkQualityChanged:upNetworkQuality:downNetworkQuality:", &TEQORTC::Quality),
+      Hears("onRTCEngineLocalVideoStatistics:", &TEQORTC::VideoStatistics),
+      Hears("onRTCEngineLocalAudioStatistics:", &TEQORTC::AudioStatistics),
+      Hears("onRTCEngineRemoteUserOnlineNotify:userInfo:", &TEQORTC::PeerOnline),
+      Hears("onRTCEngineRemoteUserOfflineNotify:reason:", &TEQORTC::PeerOffline),
+      Hears("onRTCEngineUserVideoMuted:videoMuted:", &TEQORTC::PeerVideoMuted),
+      Hears("onRTCEngineUserAudioMuted:audioMuted:", &TEQORTC::PeerAudioMuted),
+  };
+  return table;
+}
+
+void TEQORTC::Fail(std::int32_t code, const std::string& message) {
+  const std::string shown = WithoutQueries(message);
+  TEQOLogError("TEQORTC::onRTCEngineError(0x%x, %@)", code, Printable(shown));
+  Report(kFailed, {{"error_code", std::to_string(code)}, {"error_msg", OrNull(shown)}});
+  const bool of_conference = (code >= 0x1010550 && code <= 0x1010554) || code == 0x1030404;
+  Error(of_conference ? TEQORTCErrorConferenceFailed : TEQORTCErrorEngineFailed,
+        TextF("%@(%x)", message, code));
+}
+
+void TEQORTC::PreviewStarted() {
+  Event(TEQORTCEventLocalPreviewStarted);
+  Report(kPreviewStarted);
+}
+
+void TEQORTC::ConnectionLost() {
+  Event(TEQORTCEventConnectionLost);
+  Sample().status = 0;
+}
+void TEQORTC::ReconnectStarted() {
+  Event(TEQORTCEventReconnectStarted);
+  Report(kReconnects);
+}
+void TEQORTC::ReconnectSucceeded() {
+  Event(TEQORTCEventReconnectSucceeded);
+  Report(kReconnected);
+  Sample().status = 1;
+}
+void TEQORTC::ConnectFailed() {
+  Event(TEQORTCEventConnectFailed);
+  Report(kDisconnected);
+  Sample().status = 0;
+}
+
+void TEQORTC::Note(const std::string& user, const char* key, const platform::Value& value) {
+  const std::lock_guard lock(peers_mutex_);
+  peers_[user].Set(key, value);
+}
+
+namespace {
+
+using View = TEQORTCDelegate::View;
+constexpr void (TEQORTCDelegate::*kViewChanged)(bool, const std::string&, const View&, std::int64_t) =
+    &TEQORTCDelegate::onTEQORTCRemotePeerViewAvailable;
+constexpr void (TEQORTCDelegate::*kViewCame)(const std::string&, const View&, std::int64_t) =
+    &TEQORTCDelegate::onTEQORTCRemotePeerViewAvailable;
+
+constexpr const char* NoteOf(TEQORTCViewType type) {
+  return type == TEQORTCViewTypeCamera ? "cameraOpened" : "screenSharing";
+}
+
+}  // namespace
+
+template <TEQORTCViewType kType>
+void TEQORTC::ViewAvailable(const std::string& user, const View& view) {
+  Note(user, NoteOf(kType), true);
+  Tell(kViewChanged, true, user, view, kType);
+  Tell(kViewCame, user, view, kType);
+}
+template <TEQORTCViewType kType>
+void TEQORTC::ViewUnavailable(const std::string& user) {
+  Note(user, NoteOf(kType), false);
+  Tell(kViewChanged, false, user, View(), kType);
+}
+template <TEQORTCViewType kType>
+void TEQORTC::FirstFrame(const std::string& user) {
+  Tell(&TEQORTCDelegate::onTEQORTCRemotePeerVideoFirstFrameDrawn, user, kType);
+  Report(kFirstFrame,
+         {{"target_uid", user}, {"source_type", kType == TEQORTCViewTypeCamera ? "camera" : "screen"}});
+}
+
+void TEQORTC::Speaks(const std::string& user) { Tell(&TEQORTCDelegate::onTEQORTCActiveSpeaker, user); }
+void TEQORTC::Volumes(const platform::List& volumes, std::int32_t total) {
+  Tell(&TEQORTCDelegate::onTEQORTCAudioVolumeCallback, volumes, total);
+}
+void TEQORTC::Quality(const std::string& user, std::int32_t up, std::int32_t down) {
+  Tell(&TEQORTCDelegate::onTEQORTCNetworkQualityChanged, user, up, down);
+  Report(kQualityChanged,
+         {{"target_uid", user}, {"up_quality", std::to_string(up)}, {"down_quality", std::to_string(down)}});
+}
+
+namespace {
+
+TEQOMonitorHubRTCModel::Statistics ToStatistics(const platform::Dict& told) {
+  TEQOMonitorHubRTCModel::Statistics statistics;
+  for (const auto& [key, value] : told)
+    statistics[key] = value.Is<std::string>() ? value.ToText() : std::to_string(value.ToInt());
+  return statistics;
+}
+
+}  // namespace
+
+void TEQORTC::VideoStatistics(const platform::Dict& statistics) {
+  const auto track = statistics["track"].ToInt();
+  if (track == TEQORTCViewTypeCamera) Sample().cameraVideoStreamStatistics = ToStatistics(statistics);
+  if (track == TEQORTCViewTypeScreenShare) Sample().screenVideoStreamStatistics = ToStatistics(statistics);
+}
+void TEQORTC::AudioStatistics(const platform::Dict& statistics) {
+  if (statistics["track"].ToInt() == 1) Sample().audioStreamStatistics = ToStatistics(statistics);
+}
+
+void TEQORTC::PeerOnline(const std::string& user, const platform::Dict& info) {
+  platform::Dict told{{"userID", user},
+                      {"userNick", info["displayName"]},
+                      {"cameraOpened", info["hasCameraMaster"]},
+                      {"micphoneOpened", info["hasAudio"]},
+                      {"screenSharing", info["hasScreenSharing"]}};
+  std::unique_lock lock(peers_mutex_);
+  for (const auto& [key, value] : peers_[user]) told.Set(key, value);
+  lock.unlock();
+  Event(TEQORTCEventRemotePeerOnline, told);
+}
+
+void TEQORTC::PeerOffline(const std::string& user, const platform::Value& reason) {
+  // Who comes back does so with another microphone. The views of the one who went go on the main queue, too.
+  platform::MainQueue().Post(Then([this, user] {
+    const std::lock_guard lock(peers_mutex_);
+    peers_.erase(user);
+  }));
+  Event(TEQORTCEventRemotePeerOffline, {{"userID", user}, {"reason", reason}});
+}
+
+void TEQORTC::PeerVideoMuted(const std::string& user, bool muted) {
+  Event(TEQORTCEventRemotePeerVideoMuted, {{"userID", user}, {"muted", muted}});
+}
+void TEQORTC::PeerAudioMuted(const std::string& user, bool muted) {
+  Note(user, "micphoneOpened", muted ? 0 : 1);
+  Event(TEQORTCEventRemotePeerAudioMuted, {{"userID", user}, {"muted", muted}});
+}

@@ -1,0 +1,489 @@
+// Co-hosting in a room: on an engine that writes down what it is asked, and with the real adaptor and
+// somebody else on stage.
+#include <future>
+
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "platform/rtc_engine.h"
+#include "tests/api/engine.h"
+#include "tests/api/host.h"
+
+namespace {
+
+using platform::Dict;
+using room_service::Reply;
+using Lines = std::vector<std::string>;
+
+constexpr auto kClass = "TEQORTCEngineWrapper", kCreate = "createRTCEngine";
+constexpr auto kJoinEnded = "reportJoinChannelSucceeded:errorCode:";
+constexpr auto kGetToken = "/r/RtcRyx/getToken", kReportJoin = "/r/RtcRyx/reportJoinStatus",
+               kReportLeave = "/r/RtcRyx/reportLeaveStatus", kAddMembers = "/r/RtcRyx/addMembers",
+               kPush = "/r/RtcRyx/pushLiveStream", kStopPush = "/r/RtcRyx/stopLiveStream",
+               kDestroy = "/r/RoomPlugin/destroyInstance";
+
+const std::string kChanged = "\"type\":" + std::to_string(TEQORoomMessageConferenceChanged);
+
+struct CoHost : TEQORTCDelegate {
+  void onTEQORTCEvent(std::int64_t event, const Dict& info) override {
+    events.Add(std::to_string(event) + " " + platform::ToJson(info));
+  }
+  void onTEQORTCError(std::int64_t code, const std::string& message) override {
+    events.Add(std::to_string(code) + " " + message);
+  }
+  void onTEQORTCRemotePeerViewAvailable(bool available, const std::string& user, const View& view,
+                                        std::int64_t type) override {
+    EXPECT_EQ(available, view != nullptr);
+    events.Add((available ? "view of " : "no view of ") + user + " " + std::to_string(type));
+  }
+  void onTEQORTCRemotePeerViewAvailable(const std::string& user, const View&, std::int64_t type) override {
+    events.Add("new view of " + user + " " + std::to_string(type));
+  }
+  void onTEQORTCRemotePeerVideoFirstFrameDrawn(const std::string& user, std::int64_t type) override {
+    events.Add("picture of " + user + " " + std::to_string(type));
+  }
+  void onTEQORTCActiveSpeaker(const std::string& user) override { events.Add(user + " speaks"); }
+  void onTEQORTCAudioVolumeCallback(const platform::List& volumes, std::int32_t total) override {
+    volume = platform::ToJson(volumes) + " " + std::to_string(total);
+  }
+  Journal events;
+  TEQOAtomic<std::string> volume;
+};
+
+class StageTest : public ApiTest {
+ protected:
+  /// Whoever comes first owns the room.
+  void Come(const std::string& owner) {
+    Start();
+    Login("alice");
+    if (owner != "alice") As(owner, "/r/RoomInteract/enterRoom", {{"roomId", "r"}, {"nick", owner}});
+    channel = Enter(visitor);
+    rtc = channel->rtc();
+    rtc->setDelegate(host_on_stage);
+    const Dict detail = As("alice", "/r/RoomInteract/getRoomDetail", {{"roomId", "r"}});
+    for (const auto& plugin : detail["pluginInstanceModelList"].ToList())
+      if (plugin.ToDict()["pluginId"] == "rtc") conference = plugin.ToDict()["instanceId"].ToText();
+  }
+  /// A call of somebody who lives in the service.
+  Dict As(const std::string& user, const char* call, const Dict& request) {
+    const auto answer = service.Call(user, call, platform::ToJson(request));
+    EXPECT_EQ(answer.status, 200) << call << answer.message;
+    return platform::ParseJson(answer.body).value_or(platform::Value()).ToDict();
+  }
+  /// Outlasts whatever answers have come from the service.
+  void WaitForAnswers() {
+    std::promise<void> answered;
+    channel->getRoomDetail([&](auto&) { answered.set_value(); });
+    answered.get_future().wait();
+  }
+  /// Outlasts what the host hears, and what the component leaves to that queue.
+  static void WaitForMainQueue() {
+    std::promise<void> reached;
+    platform::MainQueue().Post([&] { reached.set_value(); });
+    reached.get_future().wait();
+  }
+  Journal& events() { return host_on_stage->events; }
+
+  const std::shared_ptr<Visitor> visitor = std::make_shared<Visitor>();
+  const std::shared_ptr<CoHost> host_on_stage = std::make_shared<CoHost>();
+  std::shared_ptr<TEQORoomChannelProtocol> channel;
+  std::shared_ptr<TEQORTCProtocol> rtc;
+  std::string conference;
+};
+
+// ---- With the real adaptor ----
+
+// What the others do in the conference, and what they know of alice, stands in the media engine's record of
+// it.
+TEST_F(StageTest, AGuestComesOnStageAndIsTakenOff) {
+  Come("bob");
+  platform::ChangeRtcConference(
+      conference, [](auto& stage) { stage.users["bob"] = {.name = "Bob", .video = platform::kCameraTrack}; });
+  rtc->applyForJoining(true);
+  visitor->events.With(kChanged, 1);
+  const Dict applicants =
+      As("bob", "/r/RtcRyx/listApplyLinkMicUser", {{"confId", conference}, {"pageIndex", 1}});
+  EXPECT_EQ(applicants["userList"].ToList().at(0).ToDict()["userId"], "alice");
+  As("bob", "/r/RtcRyx/approveLinkMic", {{"confId", conference}, {"calleeUid", "alice"}, {"approve", true}});
+  As("bob", kAddMembers,
+     {{"confId", conference}, {"addedCalleeList", platform::List{Dict{{"userId", "alice"}, {"status", 2}}}}});
+  visitor->events.With(R"(\"userId\":\"alice\")", 1);  // the invitation
+
+  rtc->acceptCall(true);
+  rtc->joinChannel();
+  events().With("1 {\"conferenceID\":\"" + conference, 1);
+  EXPECT_EQ(platform::GetRtcConference(conference).users["alice"].video, platform::kCameraTrack);
+  events().With(R"(12 {"userID":"bob","userNick":"Bob","cameraOpened":true,"micphoneOpened":true)", 1);
+  events().With("new view of bob 1", 1);
+  rtc->subscribeRemoteVideoStream(true, 1, "bob");
+  events().With("picture of bob 1", 1);
+  rtc->muteLocalCamera(true, nullptr, nullptr);
+  EXPECT_EQ(platform::GetRtcConference(conference).users["alice"].video, platform::kNoTrack);
+  platform::ChangeRtcConference(conference, [](auto& stage) {
+    stage.users["bob"].volume = 7;
+    stage.users["bob"].video = platform::kNoTrack;
+  });
+  events().With("bob speaks", 1);
+  events().With("no view of bob 1", 1);
+
+  service.WaitFor("/r/RtcRyx/operateCamera");
+  As("bob", "/r/RtcRyx/kickMembers", {{"confId", conference}, {"kickedUserList", platform::List{"alice"}}});
+  rtc->leaveChannel(false);
+  events().With("2 {}", 1);
+  EXPECT_FALSE(platform::GetRtcConference(conference).users.contains("alice"));
+}
+
+TEST_F(StageTest, TheOwnerBringsAGuestOnStageAndLeavesTheRoom) {
+  Come("alice");
+  rtc->joinChannel();
+  events().With("1 {", 1);
+  events().With("0 {}", 1);
+  As("bob", "/r/RoomInteract/enterRoom", {{"roomId", "r"}, {"nick", "Bob"}});
+  As("bob", "/r/RtcRyx/applyLinkMic", {{"confId", conference}, {"apply", true}});
+
+  rtc->approveJoiningApplication(true, "bob");
+  service.WaitFor(kAddMembers);
+  WaitForAnswers();
+  As("bob", kReportJoin, {{"confId", conference}, {"joinStatus", 3}});
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"] = {.name = "Bob"}; });
+  events().With(R"(12 {"userID":"bob")", 1);
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"].audio = false; });
+  events().With(R"(15 {"userID":"bob","muted":true})", 1);
+  rtc->removePeers({"bob"});
+  service.WaitFor("/r/RtcRyx/kickMembers");
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users.erase("bob"); });
+  events().With(R"(13 {"userID":"bob","reason":"quit"})", 1);
+  // Who comes back does so with a microphone that is on.
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"] = {}; });
+  EXPECT_NE(events().With(R"(12 {"userID":"bob")", 2).at(1).find(R"("micphoneOpened":true)"),
+            std::string::npos);
+
+  rtc->startBypassLiveStreaming(1);
+  events().With("4 {}", 1);
+  service.PushToRoom("r", "chat", 10000, "the last push");
+  visitor->events.With("the last push", 1);
+  visitor->events.Clear();
+  events().Clear();
+  channel->leaveRoom();
+  platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"].audio = false; });
+  visitor->events.With("left", 1);
+  service.WaitFor(kReportLeave);
+  service.WaitFor(kStopPush);
+  WaitForMainQueue();
+  EXPECT_FALSE(platform::GetRtcConference(conference).users.contains("alice"));
+  EXPECT_EQ(visitor->events.Lines(), Lines{"left {}"});
+  EXPECT_EQ(events().Lines(), Lines{});
+}
+
+// ---- With an engine that writes down what it is asked ----
+
+class RtcComponentTest : public StageTest {
+ protected:
+  ~RtcComponentTest() override { EndEngine(); }
+  /// Before its record goes, which it writes to until it is destroyed.
+  void EndEngine() const {
+    channel->leaveRoom();
+    WaitForMainQueue();
+  }
+
+  static Engine::Answers Answers(int result) {
+    Engine::Answers answers;
+    for (const auto operation :
+         {"muteLocalMicphone:", "muteLocalCamera:", "muteAllRemoteAudioPlaying:",
+          "muteRemoteAudioPlaying:remotePeer:", "startScreenShare:", "stopScreenShare"})
+      answers[operation] = result;
+    for (const auto operation : {"setVideoDimensions:", "setAudioOnlyMode:", "joinChannelWithConfig:",
+                                 "leaveChannel", "destroyEngine"})
+      answers[operation] = {};
+    return answers;
+  }
+  void Join() {
+    const auto calls = engine.calls.With("joinChannelWithConfig").size(), joins = events().With("1 {").size();
+    rtc->joinChannel();
+    engine.calls.With("joinChannelWithConfig", calls + 1);
+    engine.Tell(kJoinEnded, true, "");
+    events().With("1 {", joins + 1);
+  }
+  /// The callbacks of one request. Each is to be answered once.
+  TEQORTCProtocol::OnSuccess Done() {
+    return [this] { answers.Add("done"); };
+  }
+  TEQORTCProtocol::OnFailure Refused() {
+    return [this](const std::string& message) { answers.Add(message); };
+  }
+
+  Engine engine{kClass, kCreate, Answers(0)};
+  Engine config{"TEQORTCEngineConfig",
+                "createConfig",
+                {{"setToken:", {}},
+                 {"setAppId:", {}},
+                 {"setGslb:", {}},
+                 {"setNonce:", {}},
+                 {"setTimestamp:", {}},
+                 {"setUserID:", {}},
+                 {"setUserNick:", {}},
+                 {"setConferenceID:", {}},
+                 {"setAudioOnlyModeEnabled:", {}},
+                 {"setVideoDimensions:", {}},
+                 {"setDualStreamPublished:", {}}}};
+  Journal answers;
+};
+
+TEST_F(RtcComponentTest, JoinsWithWhatTheServiceGives) {
+  Come("alice");
+  TEQOLoggerManager::sharedInstance().setLoggerLevel(TEQOLoggerManager::kVerbose);
+  service.SetAnswer(
+      kGetToken,
+      {R"({"token":"secret","gslb":"g","appId":"a","nonce":"n","timestamp":5,"mediaConfig":"m"})"});
+  rtc->muteLocalMicphone(true, Done(), Refused());
+  answers.With("done", 1);
+  Join();
+  EXPECT_EQ(
+      config.calls.Lines(),
+      (Lines{"createConfig", R"(setToken: ["secret"])", R"(setAppId: ["a"])", R"(setGslb: ["g"])",
+             R"(setNonce: ["n"])", "setTimestamp: [5]", R"(setUserID: ["alice"])",
+             R"(setUserNick: ["Alice"])", "setConferenceID: [\"" + conference + "\"]",
+             "setAudioOnlyModeEnabled: [false]",
+             "setVideoDimensions: [" + platform::ToJson(Dict{{"width", 640.0}, {"height", 480.0}}) + "]",
+             "setDualStreamPublished: [true]"}));
+  EXPECT_EQ(engine.calls.Lines(),
+            (Lines{kCreate, "setDelegate: [null]", "muteLocalMicphone: [true]", "muteLocalMicphone: [true]",
+                   "muteLocalCamera: [false]", "joinChannelWithConfig: [null]"}));
+  EXPECT_TRUE(service.Received("/r/RtcRyx/reportRtcMute").empty());
+  const std::string joined = service.WaitFor(kReportJoin).at(0).body;
+  EXPECT_NE(joined.find(R"("joinStatus":3,"errorCode":"","cameraStatus":1,"micphoneStatus":0)"),
+            std::string::npos)
+      << joined;
+  const auto sample = TEQOMonitorHubManager::sharedInstance()->OnHeartbeatProcess();
+  EXPECT_EQ(sample.at("status"), "rtc_host");
+  EXPECT_EQ(sample.at("content_id"), conference);
+  EXPECT_EQ(sample.at("camera_width"), "640");
+
+  rtc->muteLocalMicphone(false, Done(), Refused());
+  answers.With("done", 2);
+  EXPECT_NE(service.Received("/r/RtcRyx/reportRtcMute").at(0).body.find(R"("open":true)"), std::string::npos);
+
+  service.SetAnswer("/r/LiveRyx/getLiveDetail", {R"({"live":{"status":1,"pushUrl":"rtmp://x?key=secret"}})"});
+  rtc->startBypassLiveStreaming(1);
+  events().With("4 {}", 1);
+  EXPECT_NE(service.Received(kPush).at(0).body.find("?key=secret"), std::string::npos);
+  host->log.With("TEQORTC::startBypassLiveStreaming", 1);
+  EXPECT_TRUE(host->log.With("secret").empty());
+}
+
+TEST_F(RtcComponentTest, TheOwnerMakesAConferenceWhenThereIsNone) {
+  Come("alice");
+  Join();
+  Join();  // a host may do it again
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 3);
+  rtc->leaveChannel(true);
+  events().With("3 {}", 1);
+  events().With("2 {}", 1);
+  Join();
+  EXPECT_EQ(service.Received(kDestroy).size(), 1u);
+  EXPECT_EQ(service.Received("/r/RoomPlugin/createInstance").size(), 1u);
+  EXPECT_EQ(events().With("1 {\"conferenceID\":\"" + conference).size(), 2u);
+}
+
+TEST_F(RtcComponentTest, AGuestFindsNoConference) {
+  service.SetAnswer("/r/RoomInteract/getRoomDetail", {R"({"roomId":"r","ownerId":"bob"})"});
+  Come("bob");
+  rtc->joinChannel();
+  rtc->applyForJoining(true);
+  EXPECT_EQ(events().With("", 3),
+            (Lines{R"(7 {"type":"TEQORTCStatus","data":"RTC未创建"})",
+                   "1280 Failed to join channel when no RTC here", "1287 invalid rtc id."}));
+  service.PushToRoom("r", "rtc", 5, R"({"confInfoModel":{"confId":"c"}})");
+  visitor->events.With(kChanged, 1);
+  service.SetAnswer(kGetToken, {});
+  Join();
+  EXPECT_EQ(TEQOMonitorHubManager::sharedInstance()->OnHeartbeatProcess().at("status"), "rtc_participant");
+}
+
+TEST_F(RtcComponentTest, LeavingEndsAJoinThatIsUnderWay) {
+  Come("alice");
+  service.Disturb(kGetToken, Reply::kHold);
+  rtc->joinChannel();
+  service.WaitFor(kGetToken);
+  rtc->leaveChannel(false);
+  service.ReleaseReplies();
+  WaitForAnswers();
+  EXPECT_EQ(engine.calls.Lines(), Lines{});
+
+  // The engine's answer may be on its way already.
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 1);
+  rtc->leaveChannel(false);
+  engine.Tell(kJoinEnded, true, "");
+  WaitForAnswers();
+  EXPECT_EQ(service.Received(kReportJoin).size(), 0u);
+  EXPECT_EQ(events().Lines(), Lines{});
+}
+
+TEST_F(RtcComponentTest, TellsWhatWentWrong) {
+  Come("alice");
+  rtc->toggleLocalCamera();  // makes the engine
+  engine.Tell("onRTCEngineError:message:", 0x1010552, "boom");
+  engine.Tell("onRTCEngineError:message:", 0x1010555, "boom");
+  engine.Tell("onRTCEngineError:message:", 0x10, "boom");
+  EXPECT_EQ(events().With("", 3), (Lines{"1299 boom(1010552)", "1283 boom(1010555)", "1283 boom(10)"}));
+
+  const auto fails = [this](const char* url, const std::function<void()>& call, int code) {
+    service.SetAnswer(url, {"{}", 500, "7", "broken"}, 1);
+    call();
+    events().With(std::to_string(code) + " (7,broken)", 1);
+  };
+  fails(
+      kGetToken, [this] { rtc->joinChannel(); }, 1281);
+  fails(
+      kAddMembers, [this] { rtc->addPeers({"bob"}); }, 1284);
+  fails(
+      "/r/RtcRyx/kickMembers", [this] { rtc->removePeers({"bob"}); }, 1285);
+  fails(
+      "/r/RtcRyx/approveLinkMic", [this] { rtc->approveJoiningApplication(true, "bob"); }, 1286);
+  fails(
+      "/r/RtcRyx/applyLinkMic", [this] { rtc->applyForJoining(true); }, 1287);
+  fails(
+      kReportJoin, [this] { Join(); }, 1290);
+  fails(
+      kReportLeave, [this] { rtc->leaveChannel(false); }, 1291);
+  fails(
+      "/r/LiveRyx/getLiveDetail", [this] { rtc->startBypassLiveStreaming(1); }, 1297);
+  fails(
+      kPush, [this] { rtc->startBypassLiveStreaming(1); }, 1295);
+  fails(
+      "/r/LiveRyx/publishLive", [this] { rtc->startBypassLiveStreaming(1); }, 1294);
+  fails(
+      kStopPush, [this] { rtc->stopBypassLiveStreaming(false); }, 1296);
+  fails(
+      kDestroy, [this] { rtc->stopBypassLiveStreaming(true); }, 1298);
+  events().With("5 {}", 1);  // the relay that couldn't be stopped before
+  fails(
+      kDestroy, [this] { rtc->leaveChannel(true); }, 1289);
+  events().With("2 {}", 1);  // and so with leaving
+  rtc->stopBypassLiveStreaming(true);
+  events().With("6 {}", 1);
+  fails(
+      "/r/RoomPlugin/createInstance", [this] { rtc->startBypassLiveStreaming(1); }, 1292);
+  rtc->leaveChannel(true);
+  events().With("3 {}", 1);
+  fails(
+      "/r/RoomPlugin/createInstance", [this] { rtc->joinChannel(); }, 1282);
+}
+
+TEST_F(RtcComponentTest, KnowsWhoIsInTheConference) {
+  Come("alice");
+  rtc->addPeers({});
+  rtc->addPeers({"u1", "u2"});
+  const std::string invited = service.WaitFor(kAddMembers).at(0).body;
+  EXPECT_NE(invited.find(R"("userId":"u2","nickname":"u2","extension":"","status":2)"), std::string::npos);
+
+  const std::string page =
+      R"({"userList":[{"userId":"u1","status":2},{"userId":"u2","nickname":"Zwei","status":3,"cameraStatus":1},)"
+      R"({"userId":"u3","status":3}],"totalCount":9,"hasMore":true})";
+  service.SetAnswer("/r/RtcRyx/listConfUser", {page});
+  service.SetAnswer("/r/RtcRyx/listApplyLinkMicUser", {page}, 1);
+  const auto list = [this](std::int64_t type, std::size_t answer) {
+    rtc->queryCurrentPeerListWithType(
+        type, 1, 10,
+        [this](const TEQORoomChannelUserListResponse& users) {
+          std::string text = std::to_string(users.totalCount) + (users.hasMore ? "+" : "");
+          for (const auto& user : users.userList)
+            text += " " + user.openID + user.nick + user.extension.at("cameraOpen");
+          answers.Add(text);
+        },
+        Refused());
+    return answers.With("", answer).back();
+  };
+  EXPECT_EQ(list(TEQORTCPeerListTypeJoined, 1), "2+ u2Zwei1 u30");
+  EXPECT_EQ(list(TEQORTCPeerListTypeApplied, 2), "9+ u10 u2Zwei1 u30");
+  service.SetAnswer("/r/RtcRyx/listApplyLinkMicUser", {"{}", 500, "7", "broken"});
+  EXPECT_EQ(list(TEQORTCPeerListTypeApplied, 3), "listApplyLinkMicUser failed when (7,broken)");
+}
+
+TEST_F(RtcComponentTest, TellsWhoCannotBeSilenced) {
+  Engine failing{kClass, kCreate, Answers(5)};
+  Come("alice");
+  rtc->muteLocalCamera(true, Done(), Refused());
+  rtc->muteLocalMicphone(true, Done(), Refused());
+  rtc->muteRemoteMicphone(true, "bob", Done(), Refused());
+  rtc->muteAllRemoteMicphone(true, Done(), Refused());
+  EXPECT_EQ(answers.With("", 4), (Lines{"Failed to mute local camera with internal error(5).",
+                                        "Failed to mute local micphone with internal error(5).",
+                                        "Failed to mute remote micphone with internal error(5).",
+                                        "Failed to mute all remote micphone with internal error(5)."}));
+  EXPECT_EQ(rtc->startScreenShare(""), 5);
+  EXPECT_EQ(rtc->stopScreenShare(), 5);
+  EXPECT_NE(service.WaitFor("/r/RtcRyx/shareScreen").at(0).body.find("false"), std::string::npos);
+  rtc->joinChannel();  // the camera is still wanted
+  failing.calls.With("muteLocalCamera: [false]", 1);
+  EndEngine();
+}
+
+TEST_F(RtcComponentTest, TellsOfTheOthersWhatWasHeardLast) {
+  Come("alice");
+  rtc->toggleLocalCamera();
+  engine.Tell("onRemotePeerCameraViewAvailable:view:", "bob", platform::MakeObject({}));
+  engine.Tell("onRTCEngineUserAudioMuted:audioMuted:", "bob", true);
+  engine.Tell("onRTCEngineRemoteUserOnlineNotify:userInfo:", "bob",
+              Dict{{"displayName", "Bob"}, {"hasCameraMaster", false}, {"hasAudio", true}});
+  events().With(
+      R"(12 {"userID":"bob","userNick":"Bob","cameraOpened":true,"micphoneOpened":0,"screenSharing":null})",
+      1);
+}
+
+TEST_F(RtcComponentTest, ARelayEndsWithTheRoomAlsoWhenItIsJustBeginning) {
+  Come("alice");
+  service.Disturb(kPush, Reply::kHold);
+  rtc->startBypassLiveStreaming(3);
+  const std::string push = service.WaitFor(kPush).at(0).body;
+  EXPECT_NE(push.find(R"("resolutionType":3)"), std::string::npos);
+  channel->leaveRoom();
+  service.ReleaseReplies();
+  EXPECT_EQ(service.WaitFor(kStopPush).size(), 1u);
+  EXPECT_TRUE(service.Received("/r/LiveRyx/publishLive").empty());
+}
+
+TEST_F(RtcComponentTest, RecordsOnce) {
+  Come("alice");
+  rtc->startRecording(1, Done(), Refused());
+  answers.With("done", 1);
+  rtc->resumeRecording(1, Done(), Refused());
+  answers.With("Recording has been started.", 1);
+  rtc->pauseRecording(Done(), Refused());
+  answers.With("done", 2);
+  rtc->resumeRecording(1, Done(), Refused());
+  answers.With("done", 3);
+  rtc->stopRecording(Done(), Refused());
+  answers.With("done", 4);
+  const auto url = [this](const std::string& url) { answers.Add(url); };
+  rtc->getRecordedVideoUrlWithConferenceID("", url, Refused());
+  answers.With("Failed to get url with empty conference id.", 1);
+  rtc->getRecordedVideoUrlWithConferenceID(conference, url, Refused());
+  answers.With("/recordings/" + conference, 1);
+}
+
+TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {
+  Come("bob");
+  rtc->muteAllRemoteMicphone(true, Done(), Refused());
+  rtc->muteRemoteMicphone(true, "bob", Done(), Refused());
+  rtc->startBypassLiveStreaming(1);
+  rtc->startRecording(1, Done(), Refused());
+  rtc->pauseRecording(Done(), Refused());  // the service decides
+  answers.With("(40300,Only for the owner of the room)", 1);
+  EXPECT_EQ(answers.Lines().size(), 2u);
+  EXPECT_EQ(answers.With("Only the room owner can start recording.").size(), 1u);
+  EXPECT_EQ(engine.calls.Lines(), Lines{});
+}
+
+TEST_F(RtcComponentTest, TheCameraGoesOffWithTheRoomWhoeverKeepsTheComponent) {
+  Come("alice");
+  rtc->muteLocalCamera(false, Done(), Refused());
+  channel->leaveRoom();
+  engine.calls.With("destroyEngine", 1);
+  rtc->joinChannel();
+  rtc->muteLocalCamera(false, Done(), Refused());
+  answers.With("done", 2);
+  EXPECT_EQ(engine.calls.Lines().back(), "destroyEngine");
+}
+
+}  // namespace
