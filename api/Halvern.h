@@ -1,15 +1,17 @@
 // The whole SDK.
 //
 // Create nothing: start with TEQORoomEngine::sharedInstance(). Every operation may be called from any thread.
-// The host is never called inside a call that it makes, log lines excepted: events, errors and refusals come one
-// after the other on the main queue of platform/queue.h, room messages and results on other threads of the SDK,
-// several at once. A callback may call back in; what it throws is logged, and the next event still comes.
+// The host is never called inside a call that it makes, log lines excepted: events, errors and refusals come
+// one after the other on the main queue of platform/queue.h, room messages and results on other threads of
+// the SDK, several at once. A callback may call back in; what it throws is logged, and the next event still
+// comes.
 //
 // platform/notification_center.h tells when the network changes ("kTEQOReachabilityBecameWiFiNotification",
 // "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application.
 // From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"
+#include "api/Document/TEQODocument.h"
 #include "api/LivePlayer/TEQOLivePlayer.h"
 #include "api/LivePusher/TEQOLivePusher.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
@@ -20,6 +22,8 @@
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/TEQOLoggerManager.h"
 #include "api/Utilities/TEQOUtility.h"
+#include "api/VodPlayer/TEQOVodPlayer.h"
+#include "api/WhiteBoard/TEQOWhiteBoard.h"
 #include "nolm/base/deployment.h"
 #include "platform/json.h"
 #include "platform/notification_center.h"

@@ -42,7 +42,7 @@ constexpr const char* kUsage = R"(usage: room_console --demo [--json]
                     --user U --access-token T --refresh-token R [--json | --text]
 commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
           comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, apply, approve USER, join,
-          hang-up, members, scene TITLE, logout, quit
+          hang-up, members, board, document NAME, scene TITLE, logout, quit
 )";
 
 // ---- Options ----
@@ -165,6 +165,7 @@ class Console final : public TEQORoomEngineDelegate,
                       public TEQOLivePusherDelegate,
                       public TEQOLivePlayerDelegate,
                       public TEQORTCDelegate,
+                      public TEQOWhiteBoardDelegate,
                       public std::enable_shared_from_this<Console> {
  public:
   explicit Console(const Options& options) : options_(options) {}
@@ -257,6 +258,12 @@ class Console final : public TEQORoomEngineDelegate,
   }
   void onTEQOLivePlayerError(std::int64_t code, const std::string& message) override {
     Failed("player", code, message);
+  }
+  void onTEQOWhiteBoardEvent(std::int64_t event, const Dict& info) override {
+    Happened("board", event, info);
+  }
+  void onTEQOWhiteBoardError(std::int64_t code, const std::string& message) override {
+    Failed("board", code, message);
   }
 
   void onTEQORTCEvent(std::int64_t event, const Dict& info) override {
@@ -513,6 +520,40 @@ class Console final : public TEQORoomEngineDelegate,
     rtc->queryCurrentPeerListWithType(TEQORTCPeerListTypeJoined, 1, 100, joined, answer.Failure());
   }
 
+  void Board(const Answer& answer) {
+    const auto board = channel_->whiteboard();
+    board->setDelegate(weak_from_this());
+    Expect({"board", {{TEQOWhiteBoardEventOpened, ""}}, answer});
+    TEQOWhiteBoardConfig config;
+    config.whiteboardContentWidth = 1280;
+    config.whiteboardContentHeight = 720;
+    board->openWithConfig(config);
+  }
+
+  /// Uploads it, and has it converted to pictures. Documents tell their callers alone, so the codes are this
+  /// program's: one for each step.
+  void Document(const std::string& name, const Answer& answer) {
+    enum { kUploaded, kConverted };
+    const auto fails = [this](std::int64_t step) {
+      return [this, step](const std::string& message) { Failed("document", step, message); };
+    };
+    Expect({"document", {{kConverted, ""}}, answer});
+    const auto documents = channel_->document();
+    documents->uploadDocument(
+        name,
+        [this, documents, fails](const std::string& id) {
+          Happened("document", kUploaded, {{"docID", id}});
+          documents->convertDocumentFormat(
+              id, TEQODocumentFormatPNG,
+              [this](const std::string& target, const std::vector<std::string>& urls) {
+                Happened("document", kConverted,
+                         {{"docID", target}, {"urls", List(urls.begin(), urls.end())}});
+              },
+              fails(kConverted));
+        },
+        fails(kUploaded));
+  }
+
   void Scene(const std::string& title, const Answer& answer) {
     const auto scene = engine_.getRoomSceneLive();
     scene->createLiveWithTitle(
@@ -601,6 +642,8 @@ const Console::Command Console::kCommands[] = {
     {"join", "", true, [](auto& self, auto&, auto& answer) { self.Join(answer); }},
     {"hang-up", "", true, [](auto& self, auto&, auto& answer) { self.HangUp(answer); }},
     {"members", "", true, [](auto& self, auto&, auto& answer) { self.Members(answer); }},
+    {"board", "", true, [](auto& self, auto&, auto& answer) { self.Board(answer); }},
+    {"document", "t", true, [](auto& self, auto& a, auto& answer) { self.Document(a[0], answer); }},
     {"scene", "t", false, [](auto& self, auto& a, auto& answer) { self.Scene(a[0], answer); }},
     {"logout", "", false,
      [](auto& self, auto&, auto& answer) {

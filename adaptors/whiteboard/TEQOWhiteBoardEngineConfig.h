@@ -8,7 +8,7 @@
 
 class TEQOWhiteBoardEngineConfig final : public platform::Object {
  public:
-  std::string pageAddress = nolm::base::Deployment().media_address;  // of the service that holds the page
+  std::string pageAddress = nolm::base::Deployment().whiteboard_address;  // of who holds the page
   std::string userID, accessToken, docKey, collabHost;
   std::int8_t permission = 0;  // with 2 a live board shows the tool bar
   std::int32_t width = 0, height = 0;

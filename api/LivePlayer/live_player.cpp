@@ -1,7 +1,5 @@
 #include "api/LivePlayer/live_player.h"
 
-#include "api/MonitorHub/player_report.h"
-#include "platform/notification_center.h"
 #include "platform/view.h"
 #include "roomsdk/network/live.h"
 
@@ -11,7 +9,6 @@ using halvern::PlayerReport;
 using halvern::PlayerSample;
 using halvern::Report;
 using halvern::WithoutQueries;
-using nolm::base::Printable;
 
 namespace {
 
@@ -25,16 +22,16 @@ const char* ProtocolOf(std::string_view url) {
 }  // namespace
 
 TEQOLivePlayer::TEQOLivePlayer(std::shared_ptr<halvern::Room> room)
-    : MediaComponent(std::move(room), kName, "TEQOLivePlayerEngineWrapper", "createPlayer"),
-      log_observer_(platform::NotificationCenter::AddObserver(
-          "TEQOLivePlayerEngineLog", [](const platform::Dict& info) {
-            TEQOLogError("%@", Printable(WithoutQueries(info["log"].ToText())));
-          })) {}
+    : MediaComponent(std::move(room), kName, "TEQOLivePlayerEngineWrapper", "createPlayer") {}
 
 TEQOLivePlayer::~TEQOLivePlayer() {
-  platform::NotificationCenter::RemoveObserver(log_observer_);
   if (!room_->left) PlayerSample().status = 0;  // else another room's player may show pictures by now
   TEQOLogDebug("TEQOLivePlayer::TEQOLivePlayer(%p) dealloc", this);
+}
+
+void TEQOLivePlayer::End() {
+  stop();
+  DropEngine();  // nothing that the host still asks of the player starts it again
 }
 
 // ---- Which stream plays ----
@@ -190,7 +187,7 @@ const platform::Operations& TEQOLivePlayer::operations() const {
       Hears("onLivePlayerEngineErrorCode:errorMessage:", &TEQOLivePlayer::Fail),
       Hears("onLivePlayerEngineImageSnapshot:", &TEQOLivePlayer::Snapshot),
       Hears("onLivePlayerEngineVideoSizeChanged:height:", &TEQOLivePlayer::Resize),
-      {"onLivePlayerEngineVideoRendered", platform::Bind(&TEQOLivePlayer::Frame)},
+      {"onLivePlayerEngineVideoRendered", halvern::CountFrame},
   };
   return table;
 }
@@ -198,13 +195,7 @@ const platform::Operations& TEQOLivePlayer::operations() const {
 void TEQOLivePlayer::FirstFrame(const platform::Dict& info) {
   StartTiming();
   Event(TEQOLivePlayerEventFirstFrameRendered, info);
-  Report(PlayerReport::kFirstFrame, {{"cdn_ip", info["cdnIP"].ToText()}, {"hw_decode", "1"}});
-  auto& sample = PlayerSample();
-  sample.playType = "live";  // a recording may have played before
-  sample.contentID = room_->liveID();
-  sample.videoWidth = static_cast<std::int32_t>(info["width"].ToInt());
-  sample.videoHeight = static_cast<std::int32_t>(info["height"].ToInt());
-  sample.status = 1;
+  halvern::ReportFirstFrame(info, "live", room_->liveID(), {{"hw_decode", "1"}});
 }
 
 void TEQOLivePlayer::LoadingStart() {
@@ -220,15 +211,11 @@ void TEQOLivePlayer::LoadingEnd() {
 }
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
-  const std::string shown = WithoutQueries(message);
-  TEQOLogError("TEQOLivePlayer::onLivePlayerEngineError(%@)", Printable(shown));
-  Report(PlayerReport::kFailed, {{"error_code", std::to_string(code)}, {"error_msg", shown}});
+  halvern::ReportFailure("TEQOLivePlayer::onLivePlayerEngineError", code, message);
   Error(TEQOLivePlayerErrorPlaybackFailed, message);
   // Not here: it ends the engine that calls.
   if (!backupMediaURL_().empty()) platform::MainQueue().Post(Then([this] { PlayNormal(); }));
 }
-
-void TEQOLivePlayer::Frame() { PlayerSample().addRenderedVideoFrame(); }
 
 void TEQOLivePlayer::Resize(std::int32_t width, std::int32_t height) {
   Event(TEQOLivePlayerEventVideoSizeChanged, {{"width", width}, {"height", height}});

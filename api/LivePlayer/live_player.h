@@ -1,7 +1,7 @@
 // The live player of a room that was entered.
 #pragma once
 #include "api/LivePlayer/TEQOLivePlayer.h"
-#include "api/Utilities/component.h"
+#include "api/MonitorHub/player_report.h"
 
 namespace tessmar::live {
 struct Live;
@@ -16,7 +16,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   ~TEQOLivePlayer() override;
 
   void notifyLivePushStart(bool started);  // the anchor began to stream, or ended it
-  void End() override { stop(); }
+  void End() override;
 
   std::shared_ptr<platform::Object> playerView() const override;
   void setPlayerView(std::shared_ptr<platform::Object> view) override { playerView_ = std::move(view); }
@@ -53,10 +53,9 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void LoadingEnd();
   void Fail(std::uint64_t code, const std::string& message);
   void Snapshot(const platform::Value& image) { Event(TEQOLivePlayerEventSnapshotTaken, {{"image", image}}); }
-  void Frame();
   void Resize(std::int32_t width, std::int32_t height);
 
-  const std::uint64_t log_observer_;
+  const halvern::EngineLog log_{"TEQOLivePlayerEngineLog"};
   mutable TEQOAtomic<std::shared_ptr<platform::Object>> playerView_;  // null until somebody needs it
   std::atomic<std::int64_t> contentMode_ = 0;
   std::atomic<bool> lowDelay_ = true;

@@ -148,8 +148,7 @@ void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
 
 void TEQOLivePusher::End() {
   stopLiveStreaming(false);
-  // The camera goes off with the engine, which may be the caller: it isn't destroyed here.
-  platform::MainQueue().Post([engine = engine_.Exchange(nullptr)] {});
+  DropEngine();  // and with it the camera
 }
 
 void TEQOLivePusher::updateLiveBusinessOptions(

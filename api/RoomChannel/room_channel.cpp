@@ -140,6 +140,8 @@ void TEQORoomChannel::leaveRoom() {
   room_ = std::make_shared<Room>(identity_);
   listening_ = entered_ = false;
   const auto components = std::exchange(components_, {});
+  // Transfers go on, and their owner stays.
+  std::get<std::shared_ptr<TEQODocument>>(components_) = std::get<std::shared_ptr<TEQODocument>>(components);
   lock.unlock();
   std::apply([](const auto&... component) { (..., (component ? component->End() : void())); }, components);
 
@@ -288,5 +290,7 @@ void TEQORoomChannel::OnClassSceneMessage(const RoomNotificationModel& message) 
 
 // These are for the room's documents, not for the host.
 void TEQORoomChannel::OnDocMessage(const RoomNotificationModel& message) {
+  const auto document = message.type == 2002 ? Find<TEQODocument>() : nullptr;
+  if (document) document->notifyCompletionOfDocumentFormatConversion(message.data);
   Pass(TEQOLoggerManager::kDebug, kUnknown, message, "");
 }

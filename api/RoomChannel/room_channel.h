@@ -6,11 +6,14 @@
 #include <tuple>
 
 #include "api/Chat/chat_component.h"
+#include "api/Document/document.h"
 #include "api/LivePlayer/live_player.h"
 #include "api/LivePusher/live_pusher.h"
 #include "api/RoomChannel/TEQORoomChannel.h"
 #include "api/Rtc/rtc_component.h"
 #include "api/Utilities/component.h"
+#include "api/VodPlayer/vod_player.h"
+#include "api/WhiteBoard/whiteboard.h"
 #include "roomsdk/network/room_notification.h"
 
 namespace tessmar::room {
@@ -50,10 +53,10 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<TEQOChatProtocol> chat() override { return Get<TEQOChat>(); }
   std::shared_ptr<TEQOLivePusherProtocol> livePusher() override;
   std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() override { return Get<TEQOLivePlayer>(); }
-  std::shared_ptr<TEQOVodPlayerProtocol> vodPlayer() override { return nullptr; }
+  std::shared_ptr<TEQOVodPlayerProtocol> vodPlayer() override { return Get<TEQOVodPlayer>(); }
   std::shared_ptr<TEQORTCProtocol> rtc() override { return Get<TEQORTC>(); }
-  std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() override { return nullptr; }
-  std::shared_ptr<TEQODocumentProtocol> document() override { return nullptr; }
+  std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() override { return Get<TEQOWhiteBoard>(); }
+  std::shared_ptr<TEQODocumentProtocol> document() override { return Get<TEQODocument>(); }
 
   void OnRoomMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnChatMessage(const tessmar::room::RoomNotificationModel& message) override;
@@ -108,7 +111,8 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   bool listening_ = false, entered_ = false;
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
   /// (`kName`), a constructor that takes the room, and an `End`.
-  std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQORTC>,
-             std::shared_ptr<TEQOChat>>
+  std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOVodPlayer>,
+             std::shared_ptr<TEQORTC>, std::shared_ptr<TEQOChat>, std::shared_ptr<TEQOWhiteBoard>,
+             std::shared_ptr<TEQODocument>>
       components_;
 };

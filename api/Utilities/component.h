@@ -103,6 +103,10 @@ class MediaComponent : public Protocol, public platform::Object {
     return engine_.Replace(nullptr, engine);  // another thread may have been faster
   }
   virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it
+  /// What it uses goes off with it. It may be the caller, so it isn't destroyed here.
+  void DropEngine() {
+    platform::MainQueue().Post([engine = engine_.Exchange(nullptr)] {});
+  }
 
   /// Entries of `operations()` for what counts only in the room: a method to call, or an event to tell. What
   /// an engine has to say after that, too, is an entry with `platform::Bind`.

@@ -17,6 +17,7 @@ struct Deployment {
   std::string prerelease_longlink_address = "tls://longlink-pre.halvern.invalid:443";
   std::string file_upload_address = "tls://upload.halvern.invalid:443";
   std::string media_address = "https://media.halvern.invalid";
+  std::string whiteboard_address = "https://whiteboard.halvern.invalid";  // has the page of the whiteboard
   /// With which the long link's requests are signed in each environment: daily, pre-release, online. Without
   /// one they bear no signature.
   std::array<std::string, 3> signing_secrets = {};

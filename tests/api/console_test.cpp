@@ -238,6 +238,20 @@ TEST_F(ConsoleTest, AGuestComesOnStage) {
   EXPECT_TRUE(bob.With(R"("ok":false)").empty());
 }
 
+TEST_F(ConsoleTest, OpensAWhiteboardAndConvertsADocument) {
+  service.Call("alice", "/r/RoomInteract/enterRoom", R"({"roomId":"r"})");
+  Console alice(Arguments("alice")), bob(Arguments("bob"));
+  bob.Write("enter r Bob\nboard\n");
+  EXPECT_EQ(bob.With(R"("command":"board")", 1).at(0)["message"], "Only room owner can create whiteboard");
+  alice.Write("enter r Alice\nboard\ndocument lesson.pdf\ndocument lesson.png\n");
+  const auto documents = alice.With(R"("command":"document")", 2);
+  EXPECT_TRUE(documents[0]["value"].ToDict()["urls"].ToList().at(0).ToText().starts_with("http://"));
+  EXPECT_EQ(documents[1]["message"], "source document type equal to targe type.");
+  EXPECT_EQ(alice.With(R"("type":"board","code":0,"info":{"docKey":"wb-)").size(), 1u);
+  EXPECT_EQ(alice.With(R"("type":"document")").size(), 3u);
+  EXPECT_EQ(alice.With(R"("source":"document")").size(), 1u);
+}
+
 TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {
   auto arguments = Arguments("bob");
   arguments.push_back("--text");

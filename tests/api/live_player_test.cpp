@@ -70,6 +70,10 @@ TEST_F(LivePlayerTest, PlaysTheStreamWithLowDelay) {
   EXPECT_EQ(sample.at("live_url"), "vumb://x");
   EXPECT_EQ(sample.at("proto_type"), "rts");
   EXPECT_EQ(sample.at("remote_video_width"), "640");
+
+  Leave();
+  player->refreshWithMediaURL("http://x/another.flv");
+  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 }
 
 TEST_F(LivePlayerTest, CountsEveryFrame) {

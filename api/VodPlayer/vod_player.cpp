@@ -1,0 +1,104 @@
+#include "api/VodPlayer/vod_player.h"
+
+using halvern::PlayerReport;
+using halvern::PlayerSample;
+using halvern::Report;
+using halvern::WithoutQueries;
+
+TEQOVodPlayer::~TEQOVodPlayer() {
+  if (!room_->left) PlayerSample().status = 0;  // else another room's player may show pictures by now
+  TEQOLogDebug("TEQOVodPlayer::TEQOVodPlayer(%p) dealloc", this);
+}
+
+void TEQOVodPlayer::End() {
+  stop();
+  DropEngine();  // nothing that the host still asks of the player starts it again
+}
+
+void TEQOVodPlayer::Command(const char* operation) {
+  TEQOLogDebug("TEQOVodPlayer::%@", operation);
+  Ask(operation);
+}
+
+std::shared_ptr<platform::Object> TEQOVodPlayer::ViewOr(const char* operation,
+                                                        std::shared_ptr<platform::Object> own) {
+  const auto view = Ask(operation).ToObject();
+  return view ? view : own;
+}
+
+void TEQOVodPlayer::prepareWithMediaURL(const std::string& url, const std::optional<std::string>& contentID) {
+  TEQOLogDebug("TEQOVodPlayer::prepareWithMediaURL(%@,%@)", WithoutQueries(url), contentID.value_or(""));
+  contentID_ = contentID;
+  const auto engine = Engine();
+  engine->Call("setContentMode:", contentMode());
+  engine->Call("prepareWithMediaURL:", url);
+  halvern::ReportPlaying(url, "hls");
+  PlayerSample().protocol = "hls";
+}
+
+void TEQOVodPlayer::pause() {
+  Command("pause");
+  Report(PlayerReport::kPaused);
+}
+
+void TEQOVodPlayer::stop() {
+  Command("stop");
+  Report(PlayerReport::kStopped);
+  PlayerSample().status = 0;
+}
+
+void TEQOVodPlayer::seekToTime(std::int64_t time) {
+  TEQOLogDebug("TEQOVodPlayer::seekToTime(%lld)", time);
+  Ask("seekToTime:", time);
+}
+
+void TEQOVodPlayer::setPlayerRate(float rate) {
+  TEQOLogDebug("TEQOVodPlayer::setPlayerRate(%f)", rate);
+  Ask("setRate:", rate);
+}
+
+void TEQOVodPlayer::setContentMode(std::int64_t mode) {
+  TEQOLogDebug("TEQOVodPlayer::setContentMode(%d)", mode);
+  contentMode_ = mode;
+  if (const auto engine = engine_()) engine->Call("setContentMode:", mode);
+}
+
+// ---- What the engine calls ----
+
+const platform::Operations& TEQOVodPlayer::operations() const {
+  // Never destroyed: engines may still call while the process ends.
+  static const auto& table = *new platform::Operations{
+      Hears("onVodPlayerEnginePrepareDone:", &TEQOVodPlayer::Prepared),
+      Hears("onVodPlayerEngineFirstRenderedStart:", &TEQOVodPlayer::FirstFrame),
+      Hears("onVodPlayerEngineCompletion", &TEQOVodPlayer::Change<TEQOVodPlayerEventCompleted, false>),
+      Hears("onVodPlayerEngineLoadingStart",
+            &TEQOVodPlayer::Change<TEQOVodPlayerEventLoadingStarted, false, PlayerReport::kLoadingBegan>),
+      Hears("onVodPlayerEngineLoadingEnd",
+            &TEQOVodPlayer::Change<TEQOVodPlayerEventLoadingEnded, true, PlayerReport::kLoadingEnded>),
+      Hears("onVodPlayerEngineStatusChangedToPlaying",
+            &TEQOVodPlayer::Change<TEQOVodPlayerEventPlaying, true>),
+      Hears("onVodPlayerEngineStatusChangedToPaused",
+            &TEQOVodPlayer::Change<TEQOVodPlayerEventPaused, false>),
+      Hears("onVodPlayerEngineSeekEnd", TEQOVodPlayerEventSeekEnded),
+      Hears("onVodPlayerEngineErrorCode:errorMessage:", &TEQOVodPlayer::Fail),
+      Hears("onVodPlayerEngineImageSnapshot:", &TEQOVodPlayer::Snapshot),
+      Hears("onVodPlayerEnginePositionUpdated:", &TEQOVodPlayer::Moved),
+      Hears("onVodPlayerEngineCurrentUtcTimeUpdated:", &TEQOVodPlayer::TimeUpdated),
+      {"onVodPlayerEngineVideoRendered", halvern::CountFrame},
+  };
+  return table;
+}
+
+void TEQOVodPlayer::FirstFrame(const platform::Dict& info) {
+  Event(TEQOVodPlayerEventFirstFrameRendered);
+  halvern::ReportFirstFrame(info, "vod", contentID_());
+}
+
+void TEQOVodPlayer::Fail(std::uint32_t code, const std::string& message) {
+  Error(TEQOVodPlayerErrorPlaybackFailed, message);
+  halvern::ReportFailure("TEQOVodPlayer::onVodPlayerEngineError", code, message);
+}
+
+void TEQOVodPlayer::Snapshot(const std::shared_ptr<platform::Object>& image) {
+  Tell(&TEQOVodPlayerDelegate::onTEQOVodPlayerImageSnapshot, image);
+}

@@ -1,0 +1,242 @@
+#include "api/WhiteBoard/whiteboard.h"
+
+#include <cmath>
+
+#include "nolm/base/deployment.h"
+#include "roomsdk/network/room.h"
+#include "roomsdk/network/wb.h"
+
+using namespace tessmar::wb;
+using halvern::CallModule;
+using halvern::IgnoreAnswer;
+using halvern::Later;
+using nolm::base::Printable;
+
+namespace {
+
+constexpr std::int64_t kReplay = 1;
+constexpr const char* kNoRecording = "No recording is running.";
+
+/// The addresses of the pages' pictures, by what stays of them when their keys run out.
+platform::Dict Addresses(const std::vector<PageInfo>& pages) {
+  std::vector<platform::Dict::Entry> addresses;
+  for (const PageInfo& page : pages)
+    if (!page.url.empty()) addresses.emplace_back(page.url.substr(0, page.url.find('?')), page.url);
+  return platform::Dict(std::move(addresses));
+}
+
+}  // namespace
+
+TEQOWhiteBoard::~TEQOWhiteBoard() {
+  TEQOLogDebug("TEQOWhiteBoard::TEQOWhiteBoard(%p) dealloc", this);
+  if (const auto engine = engine_()) engine->Call("teardown");
+}
+
+void TEQOWhiteBoard::End() {
+  destroy();
+  DropEngine();
+}
+
+void TEQOWhiteBoard::Command(const char* operation) {
+  TEQOLogDebug("TEQOWhiteBoard::%@", operation);
+  Engine()->Call(operation);
+}
+
+// ---- Opening ----
+
+// A recording has a whiteboard of its own; the room's stays what it is.
+std::string TEQOWhiteBoard::DocKey() const {
+  const auto board = board_();
+  return board && board->config.playMode == kReplay ? board->config.recordDocKey : room_->whiteboardID();
+}
+
+void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
+  TEQOLogDebug("TEQOWhiteBoard::openWithConfig");
+  if (room_->left) return;  // a whiteboard that is made now would be nobody's
+  const auto board = std::make_shared<Board>(config);
+  board_ = board;
+  if (config.playMode == kReplay || !room_->whiteboardID().empty()) return Load(board);
+  if (!room_->IsOwner()) return Error(TEQOWhiteBoardErrorNotOwner, "Only room owner can create whiteboard");
+  TEQOLogDebug("TEQOWhiteBoard::createAndStartWhiteBoard");
+  CallModule<tessmar::room::RoomModule>(
+      room_->user, &tessmar::room::RoomExtInterface::CreateWhiteboard, {room_->id},
+      Then([this, board](const tessmar::room::CreateWhiteboardRsp& created) {
+        // The room has it now, whatever becomes of this opening.
+        room_->whiteboardID.Replace("", created.whiteboardId);
+        if (board_() == board) Load(board);
+      }),
+      Fails(TEQOWhiteBoardErrorFailedToCreate));
+}
+
+void TEQOWhiteBoard::Load(const BoardPtr& board) {
+  TEQOLogDebug("TEQOWhiteBoard::queryAccessTokenAndStartWhiteBoard");
+  CallModule<WbModule>(
+      room_->user, &WbRpcInterface::GetWhiteboardPageInfo, {DocKey(), true},
+      ThenOn(board,
+             [this, board](const GetWhiteboardPageInfoRsp& pages) {
+               TEQOLogDebug("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock success.");
+               Engine()->Call("setBackgroundImageUrlMappedDictionary:", Addresses(pages.pageList));
+               board->created = true;
+               CallModule<WbModule>(room_->user, &WbRpcInterface::OpenWhiteboard, {DocKey()},
+                                    ThenOn(board,
+                                           [this, board](const OpenWhiteboardRsp& opened) {
+                                             SetUp(board, opened.documentAccessInfo);
+                                           }),
+                                    Fails(TEQOWhiteBoardErrorFailedToOpen));
+             }),
+      [fails = Fails(TEQOWhiteBoardErrorFailedToGetPages)](const std::string& message) {
+        TEQOLogError("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock failure(%@)", Printable(message));
+        fails(message);
+      });
+}
+
+void TEQOWhiteBoard::SetUp(const BoardPtr& board, const WhiteboardAccessInfo& access) {
+  if (access.accessToken.empty() || access.collabHost.empty())
+    return Error(TEQOWhiteBoardErrorNoAccess, "access token or colla host is null.");
+  const auto config = halvern::Create("TEQOWhiteBoardEngineConfig", "createConfig");
+  if (!config) return;
+  const TEQOWhiteBoardConfig& wanted = board->config;
+  const auto whole = [](double length) { return platform::Value(length).ToInt(); };
+  config->Call("setPageAddress:", nolm::base::GetDeployment().whiteboard_address);
+  config->Call("setAccessToken:", access.accessToken);
+  config->Call("setCollabHost:", access.collabHost);
+  config->Call("setPermission:", static_cast<std::int8_t>(wanted.permission));
+  config->Call("setDocKey:", DocKey());
+  config->Call("setUserID:", room_->user);
+  config->Call("setWidth:", whole(wanted.whiteboardContentWidth));
+  config->Call("setHeight:", whole(wanted.whiteboardContentHeight));
+  if (wanted.playMode == kReplay && !wanted.recordID.empty()) {
+    config->Call("setIsReplay:", true);
+    config->Call("setRecordID:", wanted.recordID);
+    config->Call("setRecordDocKey:", wanted.recordDocKey);
+  }
+  const auto engine = Engine();
+  engine->Call("setupWithConfig:", config);
+  if (!board_()) engine->Call("teardown");  // the host has just destroyed the whiteboard
+}
+
+void TEQOWhiteBoard::destroy() {
+  TEQOLogDebug("TEQOWhiteBoard::destroy");
+  board_ = nullptr;
+  if (!recordID_().empty()) stopRecording({}, {});
+  Engine()->Call("teardown");
+}
+
+std::shared_ptr<platform::Object> TEQOWhiteBoard::whiteboardView() const {
+  const auto engine = engine_();
+  return engine ? engine->Call("contentView").ToObject() : nullptr;
+}
+
+// ---- Recording. Callers get their outcome even after the room was left. ----
+
+void TEQOWhiteBoard::startRecording(std::function<void(const std::string&)> onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQOWhiteBoard::startRecording");
+  const auto board = board_();
+  if (!board || !board->created || board->config.playMode != 0 || !room_->IsOwner() ||
+      records_.exchange(true))
+    return Later(std::move(onFailure), std::string("Failed to start recording when whiteboard not opened."));
+  CallModule<WbModule>(
+      room_->user, &WbRpcInterface::StartWhiteboardRecording, {room_->whiteboardID()},
+      [this, self = shared_from_this(), onSuccess](const StartWhiteboardRecordingRsp& started) {
+        recordID_ = started.recordId;
+        records_ = !started.recordId.empty();
+        if (!board_()) stopRecording({}, {});  // the whiteboard was destroyed meanwhile
+        halvern::Run(onSuccess, started.recordId);
+      },
+      [this, self = shared_from_this(), onFailure](const std::string& message) {
+        records_ = false;
+        halvern::Run(onFailure, message);
+      });
+}
+
+template <class Method>
+void TEQOWhiteBoard::ChangeRecording(Method method, halvern::OnSuccess onSuccess,
+                                     halvern::OnFailure onFailure) {
+  const std::string record = recordID_();
+  if (record.empty()) return Later(std::move(onFailure), std::string(kNoRecording));
+  CallModule<WbModule>(room_->user, method, {room_->whiteboardID(), record},
+                       IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+void TEQOWhiteBoard::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQOWhiteBoard::pauseRecording");
+  ChangeRecording(&WbRpcInterface::PauseWhiteboardRecording, std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQOWhiteBoard::resumeRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQOWhiteBoard::resumeRecording");
+  ChangeRecording(&WbRpcInterface::ResumeWhiteboardRecording, std::move(onSuccess), std::move(onFailure));
+}
+
+void TEQOWhiteBoard::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQOWhiteBoard::stopRecording");
+  const std::string record = recordID_.Exchange({});
+  if (record.empty()) return Later(std::move(onFailure), std::string(kNoRecording));
+  CallModule<WbModule>(
+      room_->user, &WbRpcInterface::StopWhiteboardRecording, {room_->whiteboardID(), record},
+      [this, self = shared_from_this(), onSuccess](const StopWhiteboardRecordingRsp&) {
+        records_ = false;
+        halvern::Run(onSuccess);
+      },
+      [this, self = shared_from_this(), record, onFailure](const std::string& message) {
+        recordID_ = record;  // the next stop tries again
+        halvern::Run(onFailure, message);
+      });
+}
+
+// ---- What is on the board ----
+
+void TEQOWhiteBoard::seek(std::int64_t position) {
+  TEQOLogDebug("TEQOWhiteBoard::seek(%lld)", position);
+  Engine()->Call("stepTo:", position);
+}
+
+void TEQOWhiteBoard::updateContentWidth(double width, double height) {
+  TEQOLogDebug("TEQOWhiteBoard::updateContentWidth:(%f)contentHeight:(%f)", width, height);
+  const auto board = board_();
+  if (!board) return;
+  const double scale = width / height < 16.0 / 9 ? width / board->config.whiteboardContentWidth
+                                                 : height / board->config.whiteboardContentHeight;
+  if (std::isfinite(scale)) Engine()->Call("setScale:", scale);  // content without a size has none
+}
+
+void TEQOWhiteBoard::addPagesWithDocumentID(const std::string& documentID,
+                                            const std::vector<std::string>& backgroundImages) {
+  TEQOLogDebug("TEQOWhiteBoard::addPagesWithDocumentID(%@) backgroundImages(%d)", documentID,
+               backgroundImages.size());
+  // The engine answers with the page before the new ones, and may take its time.
+  const auto report = [this, weak = weak_from_this(), documentID,
+                       count = static_cast<int>(backgroundImages.size())](const platform::List& arguments) {
+    const auto self = weak.lock();
+    if (!self || room_->left || arguments.empty()) return platform::Value();
+    CallModule<WbModule>(
+        room_->user, &WbRpcInterface::ReportWhiteboardPageOperate,
+        {DocKey(), "add", documentID, static_cast<int>(arguments[0].ToInt() + 1), count, "page"}, {},
+        [fails = Fails(TEQOWhiteBoardErrorFailedToReportPages)](const std::string&) { fails({}); });
+    return platform::Value();
+  };
+  Engine()->Call("getCurrentPageIndex:", platform::Function(report));
+  addPagesWithBackgroundImages(backgroundImages);
+}
+
+void TEQOWhiteBoard::addPagesWithBackgroundImages(const std::vector<std::string>& backgroundImages) {
+  TEQOLogDebug("TEQOWhiteBoard::addPagesWithBackgroundImage");
+  Engine()->Call("addSceneForSeriesBackgroundImage:",
+                 platform::List(backgroundImages.begin(), backgroundImages.end()));
+}
+
+// ---- What the engine calls ----
+
+const platform::Operations& TEQOWhiteBoard::operations() const {
+  // Never destroyed: engines may still call while the process ends.
+  static const auto& table = *new platform::Operations{
+      Hears("onWhiteBoardOpened", &TEQOWhiteBoard::Opened),
+      Hears("onWhiteBoardReplayerReady", TEQOWhiteBoardEventReplayerReady),
+      Hears("onWhiteBoardDestroied", TEQOWhiteBoardEventDestroyed),
+      Hears("onWhiteBoardSeekCompletion", TEQOWhiteBoardEventSeekCompleted),
+      Hears("onWhiteBoardResumeCompletion", TEQOWhiteBoardEventResumeCompleted),
+      Hears("onWhiteBoardAddSceneForSeriesBackgroundBegin", TEQOWhiteBoardEventAddPagesBegan),
+      Hears("onWhiteBoardAddSceneForSeriesBackgroundCompletion", TEQOWhiteBoardEventAddPagesCompleted),
+  };
+  return table;
+}

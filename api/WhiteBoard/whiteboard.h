@@ -1,0 +1,70 @@
+// The whiteboard of a room that was entered.
+#pragma once
+#include "api/Utilities/component.h"
+#include "api/WhiteBoard/TEQOWhiteBoard.h"
+
+namespace tessmar::wb {
+struct WhiteboardAccessInfo;
+}
+
+class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtocol, TEQOWhiteBoardDelegate,
+                                                            &TEQOWhiteBoardDelegate::onTEQOWhiteBoardEvent,
+                                                            &TEQOWhiteBoardDelegate::onTEQOWhiteBoardError> {
+ public:
+  static constexpr auto kName = "TEQOWhiteBoard";
+  explicit TEQOWhiteBoard(std::shared_ptr<halvern::Room> room)
+      : MediaComponent(std::move(room), kName, "TEQOWhiteBoardEngineWrapper", "createWhiteBoard") {}
+  ~TEQOWhiteBoard() override;
+
+  void End() override;
+
+  void openWithConfig(const TEQOWhiteBoardConfig& config) override;
+  void destroy() override;
+  std::shared_ptr<platform::Object> whiteboardView() const override;
+
+  void startRecording(std::function<void(const std::string& recordID)> onSuccess,
+                      OnFailure onFailure) override;
+  void pauseRecording(OnSuccess onSuccess, OnFailure onFailure) override;
+  void resumeRecording(OnSuccess onSuccess, OnFailure onFailure) override;
+  void stopRecording(OnSuccess onSuccess, OnFailure onFailure) override;
+
+  void startReplay() override { Command("startReplay"); }
+  void pauseReplay() override { Command("pauseReplay"); }
+  void resumeReplay() override { Command("resumeReplay"); }
+  void seek(std::int64_t position) override;
+
+  void updateContentWidth(double width, double height) override;
+  void addPagesWithDocumentID(const std::string& documentID,
+                              const std::vector<std::string>& backgroundImages) override;
+  void addPagesWithBackgroundImages(const std::vector<std::string>& backgroundImages) override;
+
+ private:
+  /// One opening. The next one, or the end of the whiteboard, takes its place.
+  struct Board {
+    const TEQOWhiteBoardConfig config;
+    std::atomic<bool> created = false;  // the service knows its pages
+  };
+  using BoardPtr = std::shared_ptr<Board>;
+
+  /// What follows a success, unless the board has been given up meanwhile.
+  template <class Next>
+  auto ThenOn(const BoardPtr& board, Next next) {
+    return Then([this, board, next = std::move(next)](const auto& answer) {
+      if (board_() == board) next(answer);
+    });
+  }
+  void Load(const BoardPtr& board);
+  void SetUp(const BoardPtr& board, const tessmar::wb::WhiteboardAccessInfo& access);
+  std::string DocKey() const;  // of what is open
+  template <class Method>
+  void ChangeRecording(Method method, OnSuccess onSuccess, OnFailure onFailure);
+  void Command(const char* operation);
+
+  // What the engine calls
+  const platform::Operations& operations() const override;
+  void Opened() { Event(TEQOWhiteBoardEventOpened, {{"docKey", DocKey()}}); }
+
+  TEQOAtomic<BoardPtr> board_;
+  TEQOAtomic<std::string> recordID_;   // empty while nothing is recorded
+  std::atomic<bool> records_ = false;  // or has asked for it
+};
