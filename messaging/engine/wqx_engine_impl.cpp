@@ -7,6 +7,7 @@
 #include "messaging/loop/log_message.h"
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
+#include "nolm/discovery/moravel_service.h"
 #include "nolm/pellum/over_pellum_config.h"
 #include "nolm/ryx/run_time_center.h"
 #include "nolm/ryx/ryx_manager.h"
@@ -78,6 +79,7 @@ void LongLinkUse::Apply(const Settings& settings) {
         plug(settings.longlink_connection_type, WQXConnectionType::obrin, ConnectionPlugType::obrin_plugin);
     setting.file_connection_type = plug(settings.file_connection_type, WQXConnectionType::fennick,
                                         ConnectionPlugType::fennick_file_plugin);
+    setting.moravel_service_factory = nolm::ryx::MakeMoravelService;
   });
 }
 

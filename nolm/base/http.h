@@ -14,7 +14,7 @@ struct HttpServer {
   std::string host;  // a name or an address
   std::uint16_t port = 80;
   bool tls = false;
-  std::vector<std::string> roots = {};  // PEM texts; nothing else is trusted
+  std::vector<std::string> roots = {};  // PEM texts; without any, the system's
 };
 
 struct HttpLimits {

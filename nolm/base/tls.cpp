@@ -19,6 +19,7 @@ SslCtx MakeClientContext(std::span<const std::string> roots) {
     while (const Certificate root{PEM_read_bio_X509(text.get(), nullptr, nullptr, nullptr)})
       X509_STORE_add_cert(SSL_CTX_get_cert_store(context.get()), root.get());
   }
+  if (roots.empty()) SSL_CTX_set_default_verify_paths(context.get());
   ERR_clear_error();  // the end of a text counts as one, and the next connection would take it for its own
   return context;
 }

@@ -19,8 +19,8 @@ struct Free {
 using SslCtx = std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>>;
 using Ssl = std::unique_ptr<SSL, Free<SSL_free>>;
 
-/// A context for TLS 1.2 that trusts the certificates in these PEM texts and nothing else. What can't be read
-/// adds no trust. Connections may be made from it on several threads.
+/// A context for TLS 1.2 that trusts the certificates in these PEM texts and nothing else, or without any
+/// text the system's. What can't be read adds no trust. Connections may be made from it on several threads.
 SslCtx MakeClientContext(std::span<const std::string> roots);
 
 /// Makes the handshake fail unless the peer proves to be `host`: a name, an address, or "*.domain" for any

@@ -2,7 +2,6 @@
 
 #include <arpa/inet.h>
 #include <errno.h>
-#include <netdb.h>
 #include <sys/eventfd.h>
 #include <unistd.h>
 
@@ -10,7 +9,9 @@
 #include <limits>
 #include <memory>
 #include <mutex>
-#include <thread>
+#include <utility>
+
+#include "nolm/base/name_lookup.h"
 
 namespace pellum::comm {
 
@@ -92,29 +93,20 @@ std::vector<std::string> GetHostByName(const std::string& host, std::chrono::mil
     return {host};
   }
 
-  // The system can't interrupt a look-up: it runs on a thread that owns all it touches, and may be left
-  // behind.
-  struct LookUp {
+  struct LookUp {  // may be left behind
     std::mutex mutex;
     std::vector<std::string> found;
     SocketBreaker done;
   };
   const auto look_up = std::make_shared<LookUp>();
-  std::thread([look_up, host, keep_ipv6] {
-    addrinfo hints{}, *list = nullptr;
-    hints.ai_family = keep_ipv6 ? AF_UNSPEC : AF_INET;
-    hints.ai_socktype = SOCK_STREAM;
-    if (getaddrinfo(host.c_str(), nullptr, &hints, &list) == 0) {
+  const auto take = [look_up](std::vector<std::string> addresses) {
+    {
       std::lock_guard lock(look_up->mutex);
-      for (const addrinfo* each = list; each; each = each->ai_next) {
-        char ip[NI_MAXHOST];
-        if (getnameinfo(each->ai_addr, each->ai_addrlen, ip, sizeof ip, nullptr, 0, NI_NUMERICHOST) == 0)
-          look_up->found.push_back(ip);
-      }
-      freeaddrinfo(list);
+      look_up->found = std::move(addresses);
     }
     look_up->done.Break();
-  }).detach();
+  };
+  if (!nolm::base::FindAddresses(host, keep_ipv6, take)) return {};
 
   pollfd watched[] = {breaker.Watch(), look_up->done.Watch()};
   Wait(watched, Clock::now() + limit);

@@ -18,7 +18,6 @@ constexpr std::size_t kMaxRecord = 16384;
 std::shared_ptr<SSL_CTX> MakeTlsContext(const std::vector<std::string>& roots) {
   auto context = nolm::base::MakeClientContext(roots);
   if (!context) return nullptr;
-  if (roots.empty()) SSL_CTX_set_default_verify_paths(context.get());
   SSL_CTX_set1_groups_list(context.get(), "P-256");
   SSL_CTX_set_mode(context.get(), SSL_MODE_RELEASE_BUFFERS);  // a link is idle most of the time
   return {context.release(), SSL_CTX_free};

@@ -1,11 +1,15 @@
 #include "nolm/ryx/ryx_connection.h"
 
+#include <algorithm>
 #include <utility>
+#include <vector>
 
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/local_error.h"
+#include "nolm/ryx/moravel_service.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/run_time_center.h"
+#include "nolm/ryx/ryx_manager.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -30,6 +34,11 @@ class OwnRequestContext final : public RequestContext {
  private:
   const Answer answer_;
 };
+
+// None while it is switched off.
+std::shared_ptr<MoravelService> Discovery() {
+  return Setting::Get()->enable_moravel ? GetRyxManager()->GetMoravelService() : nullptr;
+}
 
 }  // namespace
 
@@ -102,6 +111,7 @@ void RyxConnection::Connect() {
     transport_->set_delegate(this);
     cid_ = transport_->connection_id();
     parser_ = std::make_shared<Parser>();
+    if (const auto discovery = Discovery()) transport_->SetServerList(discovery->GetServerList(site_));
   }
   connect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.connect, [this] {
     connect_timer_id_ = EventLoop::kInvalidTimerId;
@@ -117,6 +127,21 @@ void RyxConnection::Connect() {
   if (transport_ != transport) return;
   logger_.Info(log_, ", start connect, net_cid=", cid_);
   transport->Connect();
+}
+
+// A server that the transport has not tried, or not to an end, has no result.
+void RyxConnection::NotifyMoravelConnectResult() const {
+  const auto discovery = Discovery();
+  if (!discovery) return;
+  auto profiles = transport_->ConnectionProfiles();
+  std::vector<ConnectResultContext> results;
+  for (const std::string& server : transport_->ServerList()) {
+    const auto profile = std::ranges::find(profiles, server, &ConnectionProfile::address);
+    if (profile == profiles.end()) continue;
+    results.push_back({profile->success, server, site_});
+    profiles.erase(profile);
+  }
+  discovery->UpdateConnectStatus(results);
 }
 
 void RyxConnection::DropTransport() {
@@ -175,6 +200,7 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
   if (!IsCurrent(id, "connected")) return;
   if (status_ >= Connected) return logger_.Error(log_, ", on_connected repeatly will ignored");
   const auto self = shared_from_this();
+  NotifyMoravelConnectResult();
   context_->session_loop->RemoveTimer(std::exchange(connect_timer_id_, EventLoop::kInvalidTimerId));
   connect_end_time_ = last_recv_time_ = last_data_time_ = DateTime::CurrentSteadyClockMillis();
   SetStatus(Connected);
@@ -192,6 +218,7 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
 
 void RyxConnection::ConnectFailedOnAbstractConnection(const std::string& id, const ErrorResult& error) {
   if (!IsCurrent(id, "connect failed")) return;
+  NotifyMoravelConnectResult();
   DropTransport();
   if (status_ != Unconnected) OnConnectFailed(error);
 }

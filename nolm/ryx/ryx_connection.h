@@ -81,6 +81,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   bool IsCurrent(const std::string& transport_id, const char* event) const;
   void SetStatus(RyxConnectionStatus status);
   std::shared_ptr<AbstractConnection> MakeTransport() const;
+  void NotifyMoravelConnectResult() const;
   void DropTransport();
   void OnConnectFailed(const base::ErrorResult& error);
   void SendOwnRequest(const std::shared_ptr<Request>& request, std::int64_t timeout, Answer answer);

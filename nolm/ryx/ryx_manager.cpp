@@ -1,14 +1,34 @@
 #include "nolm/ryx/ryx_manager.h"
 
+#include <mutex>
 #include <string>
 #include <utility>
 
+#include "nolm/ryx/moravel_service.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/run_time_center.h"
 
 namespace nolm::ryx {
+namespace {
 
-NolmConfig::~NolmConfig() { DispathManager::Destroy(); }
+struct Discovery {
+  std::mutex mutex;
+  std::shared_ptr<MoravelService> service;
+};
+Discovery& TheDiscovery() {
+  static Discovery& discovery = *new Discovery;  // threads may still ask while the process ends
+  return discovery;
+}
+
+}  // namespace
+
+NolmConfig::~NolmConfig() {
+  DispathManager::Destroy();
+  std::unique_lock lock(TheDiscovery().mutex);
+  const auto discovery = TheDiscovery().service;
+  lock.unlock();
+  if (discovery) discovery->Shutdown();
+}
 
 void NolmConfig::AddConfigImplement(ConnectionPlugType plug, std::shared_ptr<ConfigBase> config) {
   if (plug == ConnectionPlugType::undefine_plugin)
@@ -41,6 +61,14 @@ void NolmConfig::Setup() {
 
 RunTimeCenter* RyxManager::GetRuntimeCenter() { return &RunTimeCenter::GetInstance(); }
 NetworkService* RyxManager::GetNetworkService() { return &NetworkService::GetInstance(); }
+
+std::shared_ptr<MoravelService> RyxManager::GetMoravelService() {
+  std::lock_guard lock(TheDiscovery().mutex);
+  auto& service = TheDiscovery().service;
+  if (const auto setting = Setting::Get(); !service && setting->moravel_service_factory)
+    service = setting->moravel_service_factory();
+  return service;
+}
 
 base::Properties* RyxManager::GetSingletonProperties() {
   static auto& properties = *new base::Properties;

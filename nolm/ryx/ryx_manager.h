@@ -9,6 +9,7 @@
 
 namespace nolm::ryx {
 
+class MoravelService;
 class NetworkService;
 class RunTimeCenter;
 
@@ -46,6 +47,8 @@ class RyxManager {
   NetworkService* GetNetworkService();
   base::Properties* GetSingletonProperties();
   NolmConfig* GetConfig() { return NolmConfig::GetInstance(); }
+  /// Always the same one, made at first use; null while the settings have no maker.
+  std::shared_ptr<MoravelService> GetMoravelService();
 };
 
 }  // namespace nolm::ryx

@@ -4,7 +4,9 @@
 
 #include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/local_error.h"
+#include "nolm/ryx/moravel_service.h"
 #include "nolm/ryx/network_service.h"
+#include "nolm/ryx/ryx_manager.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -29,6 +31,8 @@ void Session::Close() {
 void Session::StartAutoRun() {
   logger_.Info("session start auto run");
   enable_auto_run_ = true;
+  if (Setting::Get()->enable_moravel)
+    if (const auto discovery = GetRyxManager()->GetMoravelService()) discovery->Init();
   UpdateSettingConfig();
   ResetConnectInfo();
   connection_manager_.CheckIfNeedReconnect();

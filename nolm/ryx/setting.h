@@ -11,6 +11,8 @@
 namespace nolm::ryx {
 
 class FileServiceInterface;
+class MoravelDelegate;
+class MoravelService;
 class SpeechServiceInterface;
 class UserContext;
 
@@ -57,8 +59,18 @@ struct Setting {
   /// Makes an agent's speech service; without it there is none.
   std::function<std::shared_ptr<SpeechServiceInterface>(const std::shared_ptr<UserContext>& context)>
       speech_service_factory;
+  /// Makes the service that finds servers.
+  std::function<std::shared_ptr<MoravelService>()> moravel_service_factory;
   ConnectionPlugType master_connection_type = ConnectionPlugType::undefine_plugin;
   ConnectionPlugType file_connection_type = ConnectionPlugType::undefine_plugin;
+
+  /// Set before an agent starts: connections then ask a discovery server which servers to try.
+  bool enable_moravel = false;
+  struct Moravel {
+    std::string query_url;  // https
+    std::weak_ptr<MoravelDelegate> delegate;
+    std::vector<std::string> debug_longlink_servers, debug_file_servers;  // in place of all others
+  } moravel;
 
   /// In milliseconds.
   struct Times {

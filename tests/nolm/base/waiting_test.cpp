@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "nolm/base/lookup.h"
+#include "tests/support/no_new_threads.h"
 
 namespace nolm::base {
 namespace {
@@ -81,6 +82,8 @@ asio::awaitable<void> LookUpNames() {
   EXPECT_TRUE(local.at(0).address().is_loopback());
   EXPECT_EQ(local.at(0).port(), 80);
   EXPECT_TRUE((co_await LookUp("no..name", 80, 1min)).empty());
+  const NoNewThreads none;
+  EXPECT_TRUE((co_await LookUp("localhost", 80, 1min)).empty());
 }
 TEST(LookUp, AnswersNamesAndAddresses) { Finish(LookUpNames()); }
 

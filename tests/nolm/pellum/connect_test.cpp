@@ -8,6 +8,7 @@
 #include "nolm/pellum/local_network.h"
 #include "platform/network.h"
 #include "tests/nolm/pellum/tls_server.h"
+#include "tests/support/no_new_threads.h"
 
 namespace pellum::comm {
 namespace {
@@ -118,6 +119,8 @@ TEST(GetHostByNameTest, FindsNamesAndTakesAddresses) {
   EXPECT_EQ(find("::1", true), Ips{"::1"});
   EXPECT_EQ(find("::1", false), Ips());
   EXPECT_EQ(find("", true), Ips());
+  const NoNewThreads none;
+  EXPECT_EQ(find("localhost", true), Ips());
 }
 
 TEST(GetHostByNameTest, LeavesLateAnswersBehind) {
