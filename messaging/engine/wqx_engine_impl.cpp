@@ -8,6 +8,7 @@
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "nolm/discovery/moravel_service.h"
+#include "nolm/file/file_service.h"
 #include "nolm/pellum/over_pellum_config.h"
 #include "nolm/ryx/run_time_center.h"
 #include "nolm/ryx/ryx_manager.h"
@@ -80,6 +81,7 @@ void LongLinkUse::Apply(const Settings& settings) {
     setting.file_connection_type = plug(settings.file_connection_type, WQXConnectionType::fennick,
                                         ConnectionPlugType::fennick_file_plugin);
     setting.moravel_service_factory = nolm::ryx::MakeMoravelService;
+    setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = nolm::ryx::MakeFileService;
   });
 }
 

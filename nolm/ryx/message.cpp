@@ -102,7 +102,7 @@ std::string Message::Dumps(bool with_body) const {
 
   if (body.empty()) return frame += Header::LF;
   std::optional<std::string> packed;
-  if (!zip && body.size() >= CompressThreshold) packed = base::Compress(body);
+  if (!zip && body.size() >= CompressThreshold) packed = base::Compress(body, zip_level);
   const std::string& sent = packed ? *packed : body;
   if (zip || packed) add_line(Header::ZIP, Header::V_TRUE);
   add_line(Header::LEN, std::to_string(sent.size()));

@@ -68,7 +68,8 @@ class Message {
   /// The body for the decoders of models, which need to know how large it came.
   idl::Input input() const { return {body, static_cast<std::size_t>(length)}; }
 
-  bool zip = false;  // the body as held is compressed
+  bool zip = false;   // the body as held is compressed
+  int zip_level = 6;  // for the body when it leaves; 0 only wraps it
   bool from_peer = false;
   const Type message_type;
   std::int32_t length = 0;  // of the body as it came
@@ -76,6 +77,9 @@ class Message {
   std::string body;
   std::int32_t connection_id = 0;
   base::TraceContext trace_context;
+  /// Tells the transport that somebody still works on a frame of the peer's. While a lot is held the peer
+  /// waits: who keeps the frame for longer, but is done with its body, lets go of this.
+  std::shared_ptr<void> credit;
 
  protected:
   explicit Message(Type type) : message_type(type) {}

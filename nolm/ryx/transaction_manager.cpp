@@ -143,6 +143,7 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
   request->need_auth |= context->need_auth;
   request->enable_retry |= context->enable_retry;
   if (context->reset_zip) request->zip = false;
+  request->zip_level = context->zip_level;
   if (request->connection_id == 0) request->connection_id = context->expect_connect_id;
   for (const auto& [name, value] : context->headers) request->SetHeader(name, value);
   Filter("routine_filter", "ProcessRequest", &MessageFilter::ProcessRequest, request, context);

@@ -21,7 +21,9 @@ using base::ErrorResult;
 class UserAgentImpl final : public UserAgent, public std::enable_shared_from_this<UserAgentImpl> {
  public:
   explicit UserAgentImpl(const std::string& unique_mark)
-      : context_(std::make_shared<UserContext>(unique_mark)), session_(std::make_shared<Session>(context_)) {}
+      : context_(std::make_shared<UserContext>(unique_mark)), session_(std::make_shared<Session>(context_)) {
+    context_->session = session_;
+  }
 
   // Nobody sends any more, but requests and jobs may be pending. The jobs end first, then the session, each
   // behind all that was posted; then the loops end, the callback loop behind the last outcome. A thread that
@@ -64,17 +66,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
     if (!request || !context) return logger().Error("UserAgent send request failed, invalid params");
     if (!started_) logger().Error("UserAgent is stopped, send request failed .");
     logger().Debug("send request request_line=", request->uri, ", dye_trace=", context->trace_context.dye);
-    // Fails unless the session takes it.
-    const base::Outcome<ErrorResult> taken(
-        nullptr,
-        [agent = context_, request, context](const ErrorResult& error) {
-          agent->CallBack([=] { context->OnFailure(request, BuildLocalResponse(request->mid, -1, error)); });
-        },
-        ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation));
-    Post([taken, request, context](Session& session) {
-      taken.Succeed();
-      session.SendRequest(request, context);
-    });
+    context_->SendRequest(request, context);
   }
 
   void SendResponse(const std::shared_ptr<Request>& request,
@@ -193,14 +185,15 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
     const auto done = Surely([context = context_, callback = Surely(std::move(callback))] {
       if (!context->session_loop->QueueTask(callback)) context->CallBack(callback);
     });
+    // The jobs end before their requests do, so that they report the logout.
+    const auto error = ErrorResultHelper::BuildLocalError("user_logout_error", "",
+                                                          "user_agent logout and cancel the transaction .");
+    context_->TellServices([error](AgentService& service) { service.Clean(error); });
     Post([done](Session& session) {
       session.ClearTransactionsManager();
       session.DisconnectOnce();
       done();
     });
-    const auto error = ErrorResultHelper::BuildLocalError("user_logout_error", "",
-                                                          "user_agent logout and cancel the transaction .");
-    context_->TellServices([error](AgentService& service) { service.Clean(error); });
   }
 
   // ---- Registration ----
@@ -332,12 +325,11 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
 
 }  // namespace
 
-void SendModel(UserAgent& agent, const std::string& uri, idl::WriteFunction model,
-               const std::shared_ptr<RequestContext>& context) {
+std::shared_ptr<Request> PackRequest(const std::string& uri, idl::WriteFunction model) {
   const auto request = std::make_shared<Request>(uri);
   request->AddHeader("dt", "p");
   idl::WriteMsgpack(&request->body, model);
-  agent.SendRequest(request, context);
+  return request;
 }
 
 std::shared_ptr<UserAgent> CreateUserAgent(const std::string& unique_mark) {

@@ -132,14 +132,18 @@ class UserAgent {
 /// A user agent that isn't started yet.
 std::shared_ptr<UserAgent> CreateUserAgent(const std::string& unique_mark);
 
-/// Packs a model and sends it, as all services of the long link take theirs. The context hears the outcome.
-void SendModel(UserAgent& agent, const std::string& uri, idl::WriteFunction model,
-               const std::shared_ptr<RequestContext>& context);
+/// A request with a packed model, as all services of the long link take theirs.
+std::shared_ptr<Request> PackRequest(const std::string& uri, idl::WriteFunction model);
 template <idl::Model M>
-void SendModel(UserAgent& agent, const std::string& uri, const M& model,
+std::shared_ptr<Request> PackRequest(const std::string& uri, const M& model) {
+  return PackRequest(uri, idl::WriteFunction([&model](idl::Encoder& out) { idl::Write(out, model); }));
+}
+
+/// Sends one. The context hears the outcome.
+template <class Model>
+void SendModel(UserAgent& agent, const std::string& uri, const Model& model,
                const std::shared_ptr<RequestContext>& context) {
-  SendModel(
-      agent, uri, [&model](idl::Encoder& out) { idl::Write(out, model); }, context);
+  agent.SendRequest(PackRequest(uri, model), context);
 }
 
 }  // namespace nolm::ryx

@@ -2,6 +2,9 @@
 
 #include <utility>
 
+#include "nolm/base/outcome.h"
+#include "nolm/ryx/local_error.h"
+#include "nolm/ryx/session.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -58,6 +61,23 @@ void UserContext::RequireToken(const base::ErrorResult& error) const {
 void UserContext::CallBack(EventLoop::Task callback) const {
   const auto once = Surely(std::move(callback));
   if (!callback_loop->QueueTask(once)) DispathManager::GetInstance()->user_dispath_center->Post(once);
+}
+
+void UserContext::SendRequest(const std::shared_ptr<Request>& request,
+                              const std::shared_ptr<RequestContext>& context) {
+  // Fails unless the session takes it.
+  const base::Outcome<base::ErrorResult> taken(
+      nullptr,
+      [self = shared_from_this(), request, context](const base::ErrorResult& error) {
+        self->CallBack([=] { context->OnFailure(request, BuildLocalResponse(request->mid, -1, error)); });
+      },
+      ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation));
+  session_loop->AddTask([taken, weak = session, request, context] {
+    const auto session = weak.lock();
+    if (!session) return;
+    taken.Succeed();
+    session->SendRequest(request, context);
+  });
 }
 
 void UserContext::TellServices(std::function<void(AgentService&)> call) const {

@@ -18,8 +18,9 @@
 namespace nolm::ryx {
 
 class AgentService;
+class Session;
 
-class UserContext {
+class UserContext : public std::enable_shared_from_this<UserContext> {
  public:
   explicit UserContext(std::string mark);
 
@@ -45,6 +46,10 @@ class UserContext {
   /// has not started or its threads have ended.
   void CallBack(EventLoop::Task callback) const;
 
+  /// What `UserAgent::SendRequest` does. The agent's services send with this, and never hold the agent
+  /// itself: whoever drops its last reference waits for the end of their jobs.
+  void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
+
   /// Calls each of the agent's services on their loop.
   void TellServices(std::function<void(AgentService& service)> call) const;
 
@@ -66,6 +71,7 @@ class UserContext {
 
   // Set before the agent starts, then only read.
   std::weak_ptr<UserAgent> agent;
+  std::weak_ptr<Session> session;
   std::vector<std::weak_ptr<AgentService>> services;
   std::shared_ptr<service::TraceInterface> trace_service;
   std::shared_ptr<service::SettingInterface> setting_service;

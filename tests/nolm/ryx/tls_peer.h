@@ -15,6 +15,9 @@ class TlsPeer {
   /// Appends what the server sends for a frame. False closes the connection.
   using Answer = std::function<bool(const nolm::ryx::Message& frame, std::string* out)>;
 
+  /// The same, for answers that are too long to be held: it may also write by itself.
+  using Stream = std::function<bool(SSL* ssl, const nolm::ryx::Message& frame, std::string* out)>;
+
   static bool AnswerAll(const nolm::ryx::Message& frame, std::string* out) {
     if (frame.message_type == nolm::ryx::Message::Type::kResponse) return true;
     nolm::ryx::Response response(200);
@@ -29,6 +32,10 @@ class TlsPeer {
   }
 
   explicit TlsPeer(Answer answer = AnswerAll)
+      : TlsPeer(Stream([answer = std::move(answer)](SSL*, const auto& frame, std::string* out) {
+          return answer(frame, out);
+        })) {}
+  explicit TlsPeer(Stream answer)
       : server_(room_service::MakeServer(root_, "IP:127.0.0.1,DNS:localhost"),
                 [answer = std::move(answer)](SSL* ssl, int) { Serve(ssl, answer); }) {
     using namespace nolm::ryx;
@@ -38,6 +45,7 @@ class TlsPeer {
     Setting::Reset();
     Setting::Update([this](Setting& setting) {
       setting.longlink_server = {"tls://localhost:" + std::to_string(server_.port())};
+      setting.file_server = setting.longlink_server.front();
       setting.master_connection_type = ConnectionPlugType::pellum_plugin;
       setting.times.check_connection = 10;
     });
@@ -50,7 +58,7 @@ class TlsPeer {
   std::uint16_t port() const { return server_.port(); }
 
  private:
-  static void Serve(SSL* ssl, const Answer& answer) {
+  static void Serve(SSL* ssl, const Stream& answer) {
     if (SSL_accept(ssl) != 1) return;
     nolm::ryx::Parser parser;
     std::string buffer(65536, '\0');
@@ -59,7 +67,7 @@ class TlsPeer {
       std::string out;
       bool error;
       while (const auto frame = parser.Parse(&error))
-        if (!answer(*frame, &out)) return;
+        if (!answer(ssl, *frame, &out)) return;
       if (error || (!out.empty() && SSL_write(ssl, out.data(), static_cast<int>(out.size())) <= 0)) return;
     }
   }

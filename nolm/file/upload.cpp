@@ -1,0 +1,262 @@
+#include "nolm/file/upload.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <utility>
+
+#include "nolm/base/text.h"
+#include "nolm/ryx/date_time.h"
+#include "nolm/ryx/parser.h"
+
+namespace nolm::ryx {
+namespace {
+
+using base::ErrorResult;
+using base::Printable;
+using enum BaseTransactionStatus;
+
+constexpr std::int64_t kInFlight = 5 << 20;  // bytes, unless one fragment is larger
+constexpr std::int64_t kMaxFragmentsInFlight = 5;
+constexpr int kMaxResends = 2;  // of one fragment
+
+struct PreRequest {
+  std::string text1, text2;
+  idl::Unused text3 = {}, number4 = {};
+  idl::ModelValue<std::int32_t> number5, number6;
+  std::int64_t fileSize = 0;
+  idl::Unused flag8 = {};
+  idl::ModelValue<std::int32_t> number9, number10, number11;
+  idl::Unused flag12 = {};
+  std::string bizType;
+  idl::StringMap extension;
+};
+
+struct FragRequest {
+  std::string uploadId, mediaId;
+  std::int32_t partNo = 0;
+  std::string data;
+};
+struct FragMetaModel {
+  std::int32_t partNo = 0;
+};
+struct FragResponse {
+  std::string uploadId;
+  FragMetaModel fragMeta;
+};
+
+struct CommitRequest {
+  std::string text1, uploadId, mediaId;
+  idl::Unused four = {}, five = {}, six = {};
+  std::int32_t fragCount = 0;
+  idl::Unused eight = {}, nine = {}, ten = {};
+  std::string contentMd5;
+};
+struct CommitResponse {
+  std::string checksum, mediaId, authMediaId;
+};
+
+idl::ModelValue<std::int32_t> If(bool travels, std::int32_t value) {
+  return travels ? idl::ModelValue(value) : idl::ModelValue<std::int32_t>();
+}
+
+}  // namespace
+
+struct PreResponse {
+  std::string uploadId, mediaId;
+  std::int64_t fragLen = 0;
+};
+
+template <class Answer, class OnAnswer, class OnFailure>
+std::shared_ptr<RequestContext> Upload::Expect(std::int64_t timeout, OnAnswer on_answer,
+                                               OnFailure on_failure) {
+  auto context = std::make_shared<RawRequestHandler<Answer>>(
+      [self = shared_from_this(), this, on_answer](const Answer& answer, const RequestPtr& request,
+                                                   const auto&) {
+        Post([this, on_answer, answer, request] {
+          UpdataLastRecvTime();
+          on_answer(answer, request);
+        });
+      },
+      nullptr,
+      [self = shared_from_this(), this, on_failure](const ErrorResult& error, const RequestPtr& request,
+                                                    const auto&) {
+        Post([on_failure, error, request] { on_failure(error, request); });
+      });
+  Prepare(*context, task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite, timeout);
+  context->expect_connect_id = connection_id_;
+  return context;
+}
+
+// ---- The announcement ----
+
+void Upload::PreProcess() {
+  const FileUploadTask& task = *task_;
+  task_->start_time = DateTime::Now();
+  task_->content_md5.clear();
+  if (!OpenSource()) return;
+  const PreRequest request{.text1 = task.pre_text1,
+                           .text2 = task.pre_text2,
+                           .number5 = If(task.pre_number5 > 0, task.pre_number5),
+                           .number6 = If(task.pre_number6 > 0, task.pre_number6),
+                           .fileSize = task.file_size,
+                           .number9 = If(task.pre_number9 != -1, task.pre_number9),
+                           .number10 = If(task.pre_number10 != -1, task.pre_number10),
+                           .number11 = If(task.pre_number11 > 0, task.pre_number11),
+                           .bizType = task.biz_type,
+                           .extension = task.extension};
+  context_->SendRequest(PackRequest("/r/FileUpload/pre", request),
+                        Expect<PreResponse>(
+                            60'000,
+                            [this](const PreResponse& answer, const RequestPtr& request) {
+                              OnPreResponse(answer, request->connection_id);
+                            },
+                            [this](const ErrorResult& error, const RequestPtr&) {
+                              logger_.Error("upload pre failed, trans_id=", Printable(trans_id),
+                                            ", error=", Printable(error.ToString()));
+                              Fail(error);
+                            }));
+}
+
+/// The content when there is any, else the file. Fails the upload when neither can be had.
+bool Upload::OpenSource() {
+  task_->file_size = static_cast<std::int64_t>(task_->content.size());
+  if (!task_->content.empty() || task_->file_path.empty()) return true;
+  const auto refuse = [this](const char* what) {
+    const auto error =
+        Error("-1", base::Concat(what, " failed, path=", task_->file_path, ", errno=", errno, ", msg="));
+    logger_.Error("fill upload pre-request failed, error=", Printable(error.ToString()));
+    Fail(error);
+    return false;
+  };
+  if (!Open(task_->file_path, O_RDONLY)) return refuse("open upload file");
+  struct stat entry;
+  if (fstat(fileno(file_.get()), &entry) != 0) return refuse("open upload file");
+  errno = S_ISDIR(entry.st_mode) ? EISDIR : S_ISREG(entry.st_mode) ? 0 : EINVAL;
+  if (errno != 0) return refuse("open upload file");
+  if (entry.st_size == 0) return refuse("upload empty");
+  task_->file_size = entry.st_size;
+  return true;
+}
+
+void Upload::OnPreResponse(const PreResponse& answer, std::int32_t connection_id) {
+  logger_.Info("upload pre success , transactionId=", Printable(trans_id),
+               ", mediaId=", Printable(answer.mediaId), ", uploadId=", Printable(answer.uploadId),
+               ", fragLen=", answer.fragLen);
+  connection_id_ = connection_id;
+  upload_id_ = answer.uploadId;
+  media_id_ = answer.mediaId;
+  fragment_length_ = answer.fragLen;
+  constexpr std::int64_t kMaxLength = Parser::kMaxBodySize;
+  const std::int64_t count = fragment_length_ < 1 || fragment_length_ > kMaxLength
+                                 ? INT64_MAX
+                                 : (task_->file_size + fragment_length_ - 1) / fragment_length_;
+  if (!std::in_range<std::int32_t>(count))
+    return Fail(Error("-2", base::Concat("invalid fragment length=", fragment_length_)));
+  fragments_ = static_cast<std::int32_t>(count);
+  EVP_DigestInit_ex(md5_.get(), EVP_md5(), nullptr);
+  MoveTo(PROCESSING);
+}
+
+// ---- The fragments. So many are under way at a time, and each answer makes room for one more. ----
+
+void Upload::Process() {
+  if (acknowledged_ == fragments_) return MoveTo(COMPLETE);
+  std::int64_t room = 1;
+  if (previous_status() == PRE_PROCESS)
+    room = std::clamp<std::int64_t>(kInFlight / fragment_length_, 1, kMaxFragmentsInFlight);
+  for (; room > 0 && next_ < fragments_ && status() == PROCESSING; --room) SendNextFragment();
+}
+
+void Upload::SendNextFragment() {
+  FragRequest fragment{upload_id_, media_id_, next_, {}};
+  if (!ReadFragment(&fragment.data))
+    return Fail(Error("system_memory_error",
+                      base::Concat("read upload data stream failed, errno=", errno, ", msg=")));
+  ++next_;
+  context_->SendRequest(PackRequest("/r/FileUpload/frag", fragment), FragmentContext(fragment.partNo, 0));
+}
+
+bool Upload::ReadFragment(std::string* bytes) {
+  const auto size = static_cast<std::size_t>(SizeOf(next_));
+  if (file_) {
+    bytes->resize(size);
+    if (std::fread(bytes->data(), 1, size, file_.get()) != size) return false;
+  } else {
+    *bytes = task_->content.substr(static_cast<std::size_t>(next_ * fragment_length_), size);
+  }
+  return EVP_DigestUpdate(md5_.get(), bytes->data(), size) == 1;
+}
+
+std::int64_t Upload::SizeOf(std::int32_t number) const {
+  return std::min(fragment_length_, task_->file_size - number * fragment_length_);
+}
+
+std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int resends) {
+  const auto context = Expect<FragResponse>(
+      120'000,
+      [this, number](const FragResponse& answer, const RequestPtr&) {
+        logger_.Info("upload frag success, trans_id=", Printable(trans_id),
+                     ", upload_id=", Printable(answer.uploadId), ", partNo=", answer.fragMeta.partNo);
+        ++acknowledged_;
+        uploaded_size_ += SizeOf(number);
+        callbacks_.Report({uploaded_size_, task_->file_size, ""});
+        MoveTo(PROCESSING);
+      },
+      [this, number, resends](const ErrorResult& error, const RequestPtr& request) {
+        OnFragmentFailure(error, request, number, resends);
+      });
+  context->zip_level = 0;  // media don't shrink, and packing them would hold up everybody else's requests
+  return context;
+}
+
+void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& request, std::int32_t number,
+                               int resends) {
+  logger_.Error("upload frag onFragFailure, trans_id=", Printable(trans_id),
+                ", upload_id=", Printable(upload_id_), ", error=", Printable(error.ToString()),
+                ", partNo=", number);
+  const bool timeout = error.status == 408 || (error.local && error.code == "-3");
+  if (!timeout || resends == kMaxResends) return Fail(error);
+  request->mid = {};
+  request->GenerateMid();
+  request->connection_id = 0;
+  context_->SendRequest(request, FragmentContext(number, resends + 1));
+  logger_.Info("resend one frag, trans_id=", Printable(trans_id), ", upload_id=", Printable(upload_id_),
+               ", partNo=", number, ", retryTimes=", resends + 1);
+}
+
+// ---- The commit ----
+
+void Upload::Complete() {
+  file_ = nullptr;
+  if (fragments_ > 0) {
+    unsigned char digest[EVP_MAX_MD_SIZE];
+    unsigned size = 0;
+    EVP_DigestFinal_ex(md5_.get(), digest, &size);
+    task_->content_md5 = base::HexDump({reinterpret_cast<char*>(digest), size});
+  }
+  const CommitRequest request{.text1 = task_->pre_text1,
+                              .uploadId = upload_id_,
+                              .mediaId = media_id_,
+                              .fragCount = fragments_,
+                              .contentMd5 = task_->content_md5};
+  context_->SendRequest(
+      PackRequest("/r/FileUpload/ci", request),
+      Expect<CommitResponse>(
+          60'000,
+          [this](const CommitResponse& answer, const RequestPtr&) {
+            logger_.Info(
+                "upload ci success, trans_id=", Printable(trans_id), ", mediaId=", Printable(answer.mediaId),
+                ", auth_media_id=", Printable(answer.authMediaId), ", checksum=", Printable(answer.checksum));
+            MoveTo(END);
+            callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
+          },
+          [this](const ErrorResult& error, const RequestPtr&) {
+            logger_.Error("upload ci failed, trans_id=", Printable(trans_id),
+                          ", error=", Printable(error.ToString()));
+            Fail(error);
+          }));
+}
+
+}  // namespace nolm::ryx

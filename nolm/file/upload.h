@@ -1,0 +1,54 @@
+// A file that goes up: it is announced, sent in fragments, and committed.
+#pragma once
+#include <openssl/evp.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "nolm/base/tls.h"
+#include "nolm/file/file_transaction.h"
+
+namespace nolm::ryx {
+
+struct PreResponse;
+
+class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult> {
+ public:
+  using FileTransactionFor::FileTransactionFor;
+  static constexpr char kKind[] = "upload";
+
+  std::string GetTransTypeDescript() const override { return kKind; }
+  service::TraceInterface::Dimensions StatDimensions() const override {
+    return {{"has_md5", task_->content_md5.empty() ? "0" : "1"}};
+  }
+
+  void PreProcess() override;
+  void Process() override;
+  void Complete() override;
+
+ private:
+  using RequestPtr = std::shared_ptr<Request>;
+
+  /// The context for a request of the upload's. Both functions run as its steps.
+  template <class Answer, class OnAnswer, class OnFailure>
+  std::shared_ptr<RequestContext> Expect(std::int64_t timeout, OnAnswer on_answer, OnFailure on_failure);
+
+  bool OpenSource();
+  void OnPreResponse(const PreResponse& answer, std::int32_t connection_id);
+  void SendNextFragment();
+  bool ReadFragment(std::string* bytes);
+  std::shared_ptr<RequestContext> FragmentContext(std::int32_t number, int resends);
+  void OnFragmentFailure(const base::ErrorResult& error, const RequestPtr& request, std::int32_t number,
+                         int resends);
+  std::int64_t SizeOf(std::int32_t number) const;
+
+  std::int32_t connection_id_ = 0;  // where the upload was announced: all of it goes there
+  std::string upload_id_, media_id_;
+  std::int64_t fragment_length_ = 0;
+  std::int32_t fragments_ = 0, next_ = 0, acknowledged_ = 0;
+  std::int64_t uploaded_size_ = 0;
+  const std::unique_ptr<EVP_MD_CTX, base::Free<EVP_MD_CTX_free>> md5_{EVP_MD_CTX_new()};  // of what was read
+};
+
+}  // namespace nolm::ryx

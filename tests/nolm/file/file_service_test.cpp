@@ -1,0 +1,513 @@
+// Files that go up and come down, on a user agent whose server is played.
+#include "nolm/file/file_service.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <filesystem>
+#include <fstream>
+#include <future>
+
+#include "nolm/base/crypto.h"
+#include "nolm/base/file.h"
+#include "nolm/idl/model.h"
+#include "tests/nolm/file/file_store.h"
+#include "tests/nolm/ryx/fake_server.h"
+#include "tests/nolm/ryx/owner.h"
+
+namespace nolm::ryx {
+namespace {
+
+using base::ErrorResult;
+
+struct DownAnswer {
+  std::int64_t offset = 0, number2 = 0;
+  std::string part;
+  std::int64_t total = 0;
+};
+std::string Part(std::int64_t offset, const std::string& bytes, std::int64_t total) {
+  std::string body;
+  idl::Pack(DownAnswer{offset, 1, bytes, total}, &body);
+  return body;
+}
+
+struct PreAnswer {
+  std::string upload_id = "U", media_id = "M";
+  std::int64_t length = 0;
+};
+std::string Announced(std::int64_t fragment_length) {
+  std::string body;
+  idl::Pack(PreAnswer{.length = fragment_length}, &body);
+  return body;
+}
+
+class FileService : public testing::Test {
+ protected:
+  FileService() {
+    std::filesystem::remove_all(folder);
+    std::filesystem::create_directory(folder);
+    Setting::Update([](Setting& setting) {
+      setting.file_connection_type = ConnectionPlugType::fennick_file_plugin;
+      setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = MakeFileService;
+    });
+    server.handler = [this](const auto& link, const auto& frame) {
+      const auto request = std::dynamic_pointer_cast<Request>(frame);
+      if (!request || !request->uri.starts_with("/r/File")) return FakeServer::Answer(link, frame);
+      std::lock_guard lock(mutex);
+      asked.push_back({link, request});
+    };
+    agent->set_delegate(owner);
+    agent->set_trace_service(trace);
+  }
+  ~FileService() override {
+    agent = nullptr;
+    std::filesystem::remove_all(folder);
+  }
+
+  /// What a task's caller hears, in one text.
+  struct Heard {
+    void Note(const std::string& what) {
+      std::lock_guard lock(mutex);
+      all += what + "; ";
+    }
+    std::string text() {
+      std::lock_guard lock(mutex);
+      return all;
+    }
+    std::mutex mutex;
+    std::string all;
+  };
+  using HeardPtr = std::shared_ptr<Heard>;
+  static bool Hears(const HeardPtr& heard, const std::string& text) {
+    const bool as_expected = Eventually([&] { return heard->text() == text; }, std::chrono::seconds(20));
+    EXPECT_EQ(heard->text(), text);
+    return as_expected;
+  }
+
+  /// Notes the records of files that have ended.
+  struct Trace : service::TraceInterface, Heard {
+    void CommitStat(const std::string&, const std::string& point, const Dimensions& dimensions,
+                    const std::map<std::string, double>&) override {
+      if (point == "file_trans") Note(dimensions.at("role") + " " + dimensions.at("has_md5"));
+    }
+  };
+
+  template <class Task, class Result>
+  HeardPtr Send(const std::shared_ptr<Task>& task, std::string (*describe)(const Result&)) {
+    const auto heard = std::make_shared<Heard>();
+    agent->SendRequest(
+        task, [=] { heard->Note("start"); },
+        [=](const FileProgress& progress) {
+          heard->Note(base::Concat(progress.current_size, "/", progress.total_size));
+        },
+        std::function([=](const Result& result) { heard->Note(describe(result)); }),
+        [=](const ErrorResult& error) { heard->Note(error.code + " " + error.developMessage); });
+    return heard;
+  }
+  HeardPtr Upload(const std::shared_ptr<FileUploadTask>& task) {
+    return Send<FileUploadTask, FileUploadResult>(task, [](const FileUploadResult& result) {
+      return result.media_id + " " + result.auth_media_id + " " + result.content_md5;
+    });
+  }
+  HeardPtr Upload(const std::string& content, const std::string& id = "") {
+    const auto task = std::make_shared<FileUploadTask>();
+    task->task_id = id;
+    task->biz_type = "im";
+    task->content = content;
+    return Upload(task);
+  }
+  HeardPtr Download(const std::string& target, const std::string& id = "") {
+    const auto task = std::make_shared<FileDownloadTask>();
+    task->task_id = id;
+    task->biz_type = "im";
+    task->media_id = "M";
+    task->result.target_file_ = target;
+    return Send<FileDownloadTask, FileDownloadResult>(
+        task, [](const FileDownloadResult& result) { return base::Concat("got ", result.download_length_); });
+  }
+
+  /// The requests for files, in the order in which they came.
+  struct Asked {
+    std::shared_ptr<Link> link;
+    std::shared_ptr<Request> request;
+    void Reply(int code, const std::string& body = "\x80") const { link->Reply(*request, code, body); }
+  };
+  std::size_t count() {
+    std::lock_guard lock(mutex);
+    return asked.size();
+  }
+  Asked Ask(std::size_t index) {  // waits for it
+    EXPECT_TRUE(Eventually([&] { return count() > index; }, std::chrono::seconds(20)));
+    std::lock_guard lock(mutex);
+    return asked.at(index);
+  }
+  /// No further request comes of what was answered.
+  void ExpectNoMore(std::size_t known) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    EXPECT_EQ(count(), known);
+  }
+
+  std::string Path(const std::string& name) const { return folder / name; }
+  std::string Content(const std::string& name) const {
+    return base::ReadFile(folder / name).value_or("none");
+  }
+  void Write(const std::string& name, const std::string& content) const {
+    std::ofstream(folder / name) << content;
+  }
+
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / base::Concat("nolm_file_test.", getpid());
+  std::mutex mutex;
+  std::vector<Asked> asked;
+  FakeServer server;  // outlives the agent
+  const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
+  const std::shared_ptr<Trace> trace = std::make_shared<Trace>();
+  std::shared_ptr<UserAgent> agent = CreateUserAgent("mark");
+};
+
+// ---- Up ----
+
+TEST_F(FileService, SendsAFileInFragmentsAndCommitsIt) {
+  agent->Start(true);
+  Write("file", "hello");
+  for (const bool from_memory : {false, true}) {
+    asked.clear();
+    const auto task = std::make_shared<FileUploadTask>();
+    task->file_path = Path("file");
+    if (from_memory) {  // then the file plays no part
+      task->content = "hello";
+      std::filesystem::remove(folder / "file");
+      std::filesystem::create_directory(folder / "file");
+    }
+    task->biz_type = "im";
+    task->huge_upload = from_memory;
+    task->pre_text1 = "a";
+    task->pre_number9 = 0;
+    task->pre_number11 = 3;
+    task->extension = {{"k", "v"}};
+    const auto heard = Upload(task);
+    EXPECT_EQ(Ask(0).request->uri, "/r/FileUpload/pre");
+    EXPECT_EQ(base::HexDump(Ask(0).request->body), "8701a16102a0070509000b030da2696d0e81a16ba176");
+    EXPECT_EQ(Ask(0).request->GetHeaderValueByName("dt"), "p");
+    Ask(0).Reply(200, "\x83\x01\xa1U\x02\xa1M\x03\x02");
+    EXPECT_EQ(Ask(1).request->uri, "/r/FileUpload/frag");
+    EXPECT_EQ(base::HexDump(Ask(1).request->body), "8401a15502a14d030004a26865");
+    EXPECT_EQ(base::HexDump(Ask(3).request->body), "8401a15502a14d030204a16f");
+    for (const int next : {3, 1, 2}) Ask(next).Reply(200);
+    EXPECT_EQ(Ask(4).request->uri, "/r/FileUpload/ci");
+    const std::string md5 = "5d41402abc4b2a76b9719d911017c592";
+    EXPECT_EQ(base::HexDump(Ask(4).request->body), "8501a16102a15503a14d07030bda0020" + base::HexDump(md5));
+    Ask(4).Reply(200, "\x82\x02\xa1X\x03\xa1Y");
+    EXPECT_TRUE(Hears(heard, "start; 1/5; 3/5; 5/5; X Y " + md5 + "; "));
+    EXPECT_EQ(Ask(4).link, Ask(0).link);
+  }
+  EXPECT_EQ(trace->text(), "upload 1; upload 1; ");
+}
+
+TEST_F(FileService, FiveFragmentsAreUnderWayAtATime) {
+  agent->Start(true);
+  constexpr std::size_t kLength = 1 << 20;
+  const auto heard = Upload(std::string(10 * kLength, 'x'));
+  Ask(0).Reply(200, Announced(kLength));
+  Ask(5);
+  ExpectNoMore(6);
+  Ask(2).Reply(200);
+  Ask(6);
+  ExpectNoMore(7);
+
+  // One of them takes too long, three times.
+  const std::string late = Ask(3).request->body;
+  Ask(3).Reply(408);
+  EXPECT_EQ(Ask(7).request->body, late);
+  Ask(7).Reply(408);
+  EXPECT_EQ(Ask(8).request->body, late);
+  Ask(8).Reply(408);
+  const std::string failed = "start; 1048576/10485760;  ; ";  // the server gave no reason
+  EXPECT_TRUE(Hears(heard, failed));
+  Ask(1).Reply(200);
+  Ask(4).Reply(408);
+  Ask(5).Reply(500);
+  ExpectNoMore(9);
+  EXPECT_EQ(heard->text(), failed);
+}
+
+TEST_F(FileService, RefusesWhatCantBeSent) {
+  agent->Start(true);
+  Write("empty", "");
+  mkfifo(Path("pipe").c_str(), 0600);
+  const auto upload = [this](const std::string& name) {
+    const auto task = std::make_shared<FileUploadTask>();
+    task->biz_type = "im";
+    task->file_path = Path(name);
+    return Upload(task);
+  };
+  EXPECT_TRUE(Hears(upload("missing"), "-2 upload file can't access; "));
+  EXPECT_TRUE(
+      Hears(upload("empty"), "start; -1 upload empty failed, path=" + Path("empty") + ", errno=0, msg=; "));
+  EXPECT_TRUE(Hears(upload("pipe"),
+                    "start; -1 open upload file failed, path=" + Path("pipe") + ", errno=22, msg=; "));
+  EXPECT_TRUE(
+      Hears(upload(""), "start; -1 open upload file failed, path=" + Path("") + ", errno=21, msg=; "));
+  EXPECT_EQ(count(), 0);
+
+  for (const std::int64_t length : {0l, -1l, (64l << 20) + 1, INT64_MAX}) {
+    asked.clear();
+    const auto heard = Upload("hello");
+    Ask(0).Reply(200, Announced(length));
+    EXPECT_TRUE(Hears(heard, base::Concat("start; -2 invalid fragment length=", length, "; ")));
+  }
+}
+
+// ---- Down ----
+
+TEST_F(FileService, WritesThePartsAsTheyCome) {
+  agent->Start(true);
+  Write("other", "other");
+  std::filesystem::create_symlink(Path("other"), Path("file"));
+  const auto heard = Download(Path("file"));
+  const auto request = Ask(0).request;
+  EXPECT_EQ(request->uri, "/r/FileDown/get");
+  EXPECT_EQ(base::HexDump(request->body), "8601a14d020004c3058006a2696d0780");
+  EXPECT_EQ(request->GetHeaderValueByName("stream"), "new");
+  EXPECT_GT(base::ToInt<std::int64_t>(request->GetHeaderValueByName("stream-id")), 1'700'000'000'000'000);
+  Ask(0).Reply(199, Part(100, "01234", 8));
+  Ask(0).Reply(200, Part(5, "567", 8));
+  EXPECT_TRUE(Hears(heard, "start; 5/8; 8/8; got 8; "));
+  EXPECT_EQ(Content("file"), "01234567");
+  EXPECT_EQ(Content("other"), "other") << "the link was replaced, not followed";
+  EXPECT_EQ(trace->text(), "download 0; ");
+}
+
+TEST_F(FileService, ADamagedFileIsNoSuccess) {
+  agent->Start(true);
+  const auto few = Download(Path("file"));
+  Ask(0).Reply(200, Part(0, "01234567", 10));
+  EXPECT_TRUE(Hears(few,
+                    "start; 8/10; download_failed_error download file size not match, download_length=10, "
+                    "download_length=8; "));
+
+  const auto full = Download("/dev/full");
+  Ask(1).Reply(102, Part(0, "0123", 8));
+  Ask(1).Reply(200, Part(4, "4567", 8));
+  EXPECT_TRUE(Hears(full, "start; download_failed_error write download file failed, offset=0, errno=28; "));
+  EXPECT_TRUE(std::filesystem::exists("/dev/full"));
+
+  EXPECT_TRUE(Hears(Download(folder), "start; -1 open download export file failed; "));
+  EXPECT_TRUE(std::filesystem::exists(folder));
+
+  const auto refused = Download(Path("file"));
+  Ask(2).Reply(102, Part(0, "0123", 8));
+  Ask(2).Reply(500);
+  EXPECT_TRUE(Hears(refused, "start; 4/8;  ; "));
+  EXPECT_EQ(Content("file"), "none");
+}
+
+TEST_F(FileService, AFileBeginsAnewWithItsRequest) {
+  agent->Start(true);
+  const auto heard = Download(Path("file"));
+  Ask(0).Reply(102, Part(0, "0123", 8));
+  ASSERT_TRUE(Eventually([&] { return heard->text() == "start; 4/8; "; }));
+  Ask(0).link->Close();
+  Ask(1).Reply(102, Part(0, "0123", 8));
+  Ask(1).Reply(200, Part(4, "4567", 8));
+  EXPECT_TRUE(Hears(heard, "start; 4/8; 4/8; 8/8; got 8; "));
+  EXPECT_EQ(Content("file"), "01234567");
+}
+
+TEST_F(FileService, ANewDownloadOwnsItsPath) {
+  agent->Start(true);
+  const auto cancelled = Download(Path("file"), "a");
+  Ask(0).Reply(102, Part(0, "0123", 8));
+  const auto replaced = Download(Path("file"), "b");
+  Ask(1).Reply(102, Part(0, "0123", 8));
+  agent->CancelFileTask("a");
+  ASSERT_TRUE(Eventually([&] { return cancelled->text().find("cancel") != std::string::npos; }));
+  const auto heard = Download(Path("file"), "c");
+  Ask(2).Reply(102, Part(0, "new ", 8));
+  ASSERT_TRUE(Eventually([&] { return heard->text() == "start; 4/8; "; }));
+  Ask(0).Reply(200, Part(4, "4567", 8));
+  Ask(1).Reply(500);
+  ASSERT_TRUE(Eventually([&] { return replaced->text().ends_with(" ; "); }));
+  Ask(2).Reply(200, Part(4, "file", 8));
+  EXPECT_TRUE(Hears(heard, "start; 4/8; 8/8; got 8; "));
+  EXPECT_EQ(Content("file"), "new file");
+}
+
+TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {
+  std::weak_ptr<FileServiceInterface> made;
+  std::shared_ptr<UserContext> context;
+  Setting::Update([&](Setting& setting) {
+    setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = [&](const auto& its) {
+      const auto service = MakeFileService(context = its);
+      made = service;
+      return service;
+    };
+  });
+  agent->Start(true);
+  const struct {
+    std::int64_t offset;
+    std::string heard;
+  } cases[] = {{0, "3/8; 8/8; 01234567; "},
+               {100, "3/8; 8/8; download_failed_error; "},
+               {-1, "3/8; download_failed_error; "},
+               {1ll << 40, "3/8; download_failed_error; "},
+               {INT64_MAX, "3/8; download_failed_error; "}};
+  for (const auto& [offset, expected] : cases) {
+    asked.clear();
+    const auto heard = std::make_shared<Heard>();
+    const auto task = std::make_shared<FileDownloadTask>();
+    const DownloadCallbacks callbacks(
+        context, nullptr,
+        [=](const FileProgress& progress) {
+          heard->Note(base::Concat(progress.current_size, "/", progress.total_size));
+        },
+        [=](const FileDownloadResult& result) { heard->Note(result.data_); },
+        [=](const ErrorResult& error) { heard->Note(error.code); });
+    context->file_service_loop->QueueTask([=] { made.lock()->Download(task, callbacks); });
+    Ask(0).Reply(102, Part(5, "567", 8));  // it has overtaken the other
+    Ask(0).Reply(200, Part(offset, "01234", 8));
+    EXPECT_TRUE(Hears(heard, expected));
+  }
+}
+
+// ---- Both ----
+
+TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
+  owner->token = "";
+  agent->Start(false);
+  const auto up = Upload("hello", "a");
+  const auto down = Download(Path("file"), "b"), again = Download(Path("file"), "b");
+  agent->CancelFileTask("a");
+  EXPECT_TRUE(Hears(up, "file_task_cancel_error file service cancel task success; "));
+  EXPECT_EQ(owner->heard(), "new token for -1; ");
+  EXPECT_EQ(down->text(), "");
+  owner->token = "token-2";
+  agent->StartAutoRun();
+  agent->TriggerAuth();
+  Ask(0);
+  const auto other = Upload("hello");
+  Ask(1);
+  agent->Logout(nullptr);
+  const std::string logged_out = "start; user_logout_error user_agent logout and cancel the transaction .; ";
+  EXPECT_TRUE(Hears(down, logged_out));
+  EXPECT_TRUE(Hears(other, logged_out));
+  EXPECT_EQ(again->text(), "") << "the same task once more is ignored";
+}
+
+TEST_F(FileService, ATaskThatHearsNothingEndsOnce) {
+  Setting::Update([](Setting& setting) {
+    setting.times.job = 50;
+    setting.times.job_silence = 30;
+  });
+  agent->Start(true);
+  const auto heard = Upload("hello");
+  const std::string expired = "start; -3 file task trigger local timeout(4minutes) ; ";
+  EXPECT_TRUE(Hears(heard, expired));
+  Ask(0).Reply(500);
+  ExpectNoMore(1);
+  EXPECT_EQ(heard->text(), expired);
+}
+
+// ---- Over the real transport ----
+
+struct FileLink : testing::Test {
+  FileLink() {
+    std::filesystem::create_directory(folder);
+    Setting::Update([](Setting& setting) {
+      setting.file_connection_type = ConnectionPlugType::fennick_file_plugin;
+      setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = MakeFileService;
+    });
+    for (int i = 0; i < 11; ++i) content += FileStore::Part(i);
+    content.resize(10 * FileStore::kPart + 1);
+    Begin();
+  }
+  ~FileLink() override {
+    agent = nullptr;
+    std::filesystem::remove_all(folder);
+  }
+
+  void Begin() {
+    agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->Start(true);
+  }
+
+  /// Three up and three down.
+  void SendFiles() {
+    for (int i = 0; i < 3; ++i) {
+      const auto up = std::make_shared<FileUploadTask>();
+      up->biz_type = "im";
+      up->content = content;
+      agent->SendRequest(
+          up, nullptr, nullptr,
+          [this](const FileUploadResult& result) {
+            whole += result.content_md5 == base::Md5Hex(content);
+            ++ended;
+          },
+          [this](const ErrorResult&) { ++ended; });
+      const auto down = std::make_shared<FileDownloadTask>();
+      down->biz_type = "im";
+      down->media_id = std::to_string(content.size());
+      down->result.target_file_ = folder / std::to_string(i);
+      agent->SendRequest(
+          down, nullptr, nullptr,
+          [this](const FileDownloadResult& result) {
+            whole += base::ReadFile(result.target_file_).value_or("") == content;
+            ++ended;
+          },
+          [this](const ErrorResult&) { ++ended; });
+    }
+  }
+
+  const std::filesystem::path folder =
+      std::filesystem::temp_directory_path() / base::Concat("nolm_file_link.", getpid());
+  std::string content;
+  std::atomic<int> answers = 0, breaks = 0, whole = 0, ended = 0;
+  TlsPeer server{TlsPeer::Stream(FileStore{[this] { return ++answers % 13 == 0 && --breaks >= 0; }})};
+  const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
+  std::shared_ptr<UserAgent> agent;
+};
+
+TEST_F(FileLink, FilesArriveWholeThoughConnectionsBreak) {
+  breaks = 4;
+  SendFiles();
+  EXPECT_TRUE(Eventually([&] { return ended == 6; }));
+  EXPECT_EQ(whole, 6);
+}
+
+TEST_F(FileLink, TheServerWaitsForASlowDisk) {
+  constexpr int kParts = 256;
+  std::promise<void> disk;
+  const auto task = std::make_shared<FileDownloadTask>();
+  task->biz_type = "im";
+  task->media_id = std::to_string(kParts * FileStore::kPart);
+  task->result.target_file_ = folder / "file";
+  agent->SendRequest(
+      task, nullptr,
+      [&, works = disk.get_future().share()](const FileProgress&) {
+        if (ended.exchange(1) == 0)
+          DispathManager::GetInstance()->file_dispath_center->Post([works] { works.wait(); });
+      },
+      [this](const FileDownloadResult&) { ++whole; }, [this](const ErrorResult&) { --whole; });
+  EXPECT_TRUE(Eventually([&] { return ended == 1; }));
+  for (int before = -1; before != answers;) {
+    before = answers;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  }
+  EXPECT_LT(answers, kParts / 2) << "what the sockets hold, and about 1 MB";
+  disk.set_value();
+  EXPECT_TRUE(Eventually([&] { return whole == 1; }));
+}
+
+TEST_F(FileLink, AnyEndInAnyStateIsClean) {
+  for (int round = 0; round < 10; ++round) {
+    SendFiles();
+    std::this_thread::sleep_for(std::chrono::milliseconds(4 * round));
+    agent = nullptr;
+    EXPECT_EQ(ended.exchange(0), 6);
+    Begin();
+  }
+}
+
+}  // namespace
+}  // namespace nolm::ryx
