@@ -3,7 +3,6 @@
 #include <stdlib.h>
 
 #include <filesystem>
-#include <future>
 #include <semaphore>
 
 #include "messaging/loop/log_message.h"
@@ -97,9 +96,7 @@ void PushObjects(benchmark::State& state) {
     handler->done.acquire();
   }
   state.SetItemsProcessed(state.iterations() * kObjects);
-  std::promise<void> closed;
-  sync->Close({[&] { closed.set_value(); }, nullptr, {}});
-  closed.get_future().wait();
+  sync->Close();
   nolm::base::RemoveTree(folder);
 }
 BENCHMARK(PushObjects)

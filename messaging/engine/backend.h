@@ -17,13 +17,15 @@
 namespace tessmar::wqx {
 
 /// The engine's side of a user, one for each backend that the user is on. From any thread. It is closed when
-/// the user moves on: then events end here, tokens are refused, and nobody receives pushes.
+/// the user moves on: then events end here, tokens are refused, and nobody receives pushes or counts as
+/// having received them.
 class UserSide : public WQXAuthListener {
  public:
   virtual void GetTokens(WQXAuthTokenExpiredReason reason,
                          nolm::base::Outcome<WQXError, WQXAuthToken> reply) = 0;
-  virtual std::map<std::string, std::string> GetRegHeaders() = 0;   // of all modules
-  virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;  // asked anew for every push
+  virtual std::map<std::string, std::string> GetRegHeaders() = 0;  // of all modules
+  /// Asked anew for every push. Nothing when it is closed.
+  virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;
   virtual void OnDBError(const WQXError& error) = 0;
 };
 

@@ -84,7 +84,8 @@ struct WQXEngineEx::Engine : std::enable_shared_from_this<Engine> {
   class WQXManagerEx final : public WQXManager, public WQXServiceProvider, private Facade<WQXManagerImpl> {
    public:
     explicit WQXManagerEx(const std::shared_ptr<WQXManagerImpl>& user)
-        : Facade(user, user->threads(), {0, 16, "manager impl is null."}) {}
+        : Facade(user, user->threads(), {0, 16, "manager impl is null."}),
+          receivers_(std::static_pointer_cast<Side>(user->side())->receivers) {}
 
     WQXUserId GetUserId() override {
       return Ask(WQXUserId(), [](WQXManagerImpl& user) { return user.id(); });
@@ -95,9 +96,8 @@ struct WQXEngineEx::Engine : std::enable_shared_from_this<Engine> {
       });
     }
     std::shared_ptr<WQXSyncService> GetSyncService() override {
-      return Ask(std::shared_ptr<WQXSyncService>(), [](WQXManagerImpl& user) {
-        const auto all = user.services();
-        return all && all->usage ? std::static_pointer_cast<Side>(user.side())->receivers : nullptr;
+      return Find<WQXSyncService>([this](const auto& all) {
+        return all.sync ? std::make_shared<WQXSyncServiceEx>(all.sync, threads_, receivers_) : nullptr;
       });
     }
     std::shared_ptr<WQXRpcService> GetRpcService() override {
@@ -117,6 +117,8 @@ struct WQXEngineEx::Engine : std::enable_shared_from_this<Engine> {
         return all ? make(*all) : nullptr;
       });
     }
+
+    const std::shared_ptr<SyncReceivers> receivers_;
   };
 
   std::shared_ptr<WQXEngineListener> listener() {

@@ -165,17 +165,18 @@ void WQXEngineImpl::MakeUser(const WQXUserId& id, std::shared_ptr<UserSide> side
       return user;
     });
     if (!user) return;
-    user->InitServices(steps.init_modules, [weak = self.weak_from_this(), id, weak_user = std::weak_ptr(user),
-                                            then = steps.then, made](const WQXError& error) {
-      const auto self = weak.lock();
-      const UserPtr user = weak_user.lock();
-      if (!self || !user) return;
-      if (!self->users_.Finish(id, user, error, made)) {
-        if (error.code != 0) user->leave = nullptr;  // he was never there
-        user->End(Done(nullptr, nullptr, {}));
-      }
-      if (then) then(error);
-    });
+    user->InitServices(self.sync_threads_, steps.init_modules,
+                       [weak = self.weak_from_this(), id, weak_user = std::weak_ptr(user), then = steps.then,
+                        made](const WQXError& error) {
+                         const auto self = weak.lock();
+                         const UserPtr user = weak_user.lock();
+                         if (!self || !user) return;
+                         if (!self->users_.Finish(id, user, error, made)) {
+                           if (error.code != 0) user->leave = nullptr;  // he was never there
+                           user->End(Done(nullptr, nullptr, {}));
+                         }
+                         if (then) then(error);
+                       });
   });
 }
 
@@ -209,6 +210,8 @@ void WQXEngineImpl::End(Done done) {
                 self->long_link_ = nullptr;
               }
               Log(kInfo, "[wqx]all managers release success");
+              self->sync_threads_.sync->End();
+              self->sync_threads_.calls->End();
               self->threads_->ReleaseAllThreadsAndWait();
               done.Succeed();
             },

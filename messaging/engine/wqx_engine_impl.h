@@ -67,6 +67,7 @@ class WQXEngineImpl final : public Backend, public std::enable_shared_from_this<
   Settings settings() const;
 
   const std::shared_ptr<WQXThreadService> threads_ = std::make_shared<WQXThreadService>();
+  const SyncThreads sync_threads_;
   UserTable<WQXManagerImpl> users_{"[wqx]"};
   std::atomic<bool> started_ = false;
   mutable std::mutex mutex_;  // guards the rest

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "messaging/engine/long_link_call.h"
+#include "messaging/engine/wqx_db_exception_monitor.h"
 #include "messaging/loop/log_message.h"
 
 namespace tessmar::wqx {
@@ -31,7 +32,7 @@ WQXManagerImpl::WQXManagerImpl(WQXUserId id, std::shared_ptr<UserSide> side,
 
 // ---- Life ----
 
-void WQXManagerImpl::InitServices(const InitModules& init_modules,
+void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitModules& init_modules,
                                   std::function<void(const WQXError& error)> finish) {
   finish_ = std::move(finish);
   if (ended_) return Finish(kNoEngine);
@@ -43,8 +44,20 @@ void WQXManagerImpl::InitServices(const InitModules& init_modules,
   if (!only_need_rpc_) made->usage = std::make_shared<WQXUtServiceImpl>(settings_, threads_);
   made->link = std::make_shared<XOJRYXServiceImpl>(id_, settings_.device_id, settings_.env_type);
   made->rpc = std::make_shared<WQXRpcServiceImpl>(made->link);
-  made->auth = std::make_shared<WQXAuthServiceImpl>(WQXAuthServiceImpl::Parts{
-      id_, side_, made->link->GetUserAgent(), threads_, made->usage, settings_.data_path});
+  WQXAuthServiceImpl::Sync registration;
+  if (!only_need_rpc_) {
+    const auto sync = made->sync = MakeSync(*made, sync_threads);
+    registration = {[sync] { return sync->GetSyncPoint("sync"); },
+                    [sync] {
+                      std::string context;
+                      nolm::idl::Pack(sync->GetSupportSyncContext(), &context);
+                      return context;
+                    },
+                    [sync] { sync->Run(); }};
+  }
+  const WQXAuthServiceImpl::Parts parts = {id_,      side_,       made->link->GetUserAgent(),
+                                           threads_, made->usage, settings_.data_path};
+  made->auth = std::make_shared<WQXAuthServiceImpl>(parts, registration);
   {
     std::lock_guard lock(mutex_);
     services_ = made;
@@ -53,9 +66,37 @@ void WQXManagerImpl::InitServices(const InitModules& init_modules,
 
   // A module that never answers keeps this user waiting, and nobody else.
   auto start = [weak = weak_from_this(), threads = threads_] {
-    threads->Post(WQXThreadService::BIZ, weak, [](WQXManagerImpl& self) { self.Finish({}); });
+    threads->Post(WQXThreadService::BIZ, weak,
+                  [](WQXManagerImpl& self) { self.Finish(self.ended_ ? kNoEngine : self.OpenSync()); });
   };
   init_modules ? init_modules(shared_from_this(), std::move(start)) : start();
+}
+
+std::shared_ptr<WQXSyncServiceImpl> WQXManagerImpl::MakeSync(const Services& services,
+                                                             const SyncThreads& threads) const {
+  SyncUser user = {threads.sync.loop(), threads.calls.loop(),
+                   MakeSyncPlusRpc(services.link->GetUserAgent(), services.usage),
+                   [side = side_] { return side->GetReceivers(); }, services.usage};
+  return std::make_shared<WQXSyncServiceImpl>(std::make_shared<const SyncUser>(std::move(user)),
+                                              settings_.sync_protocols);
+}
+
+WQXError WQXManagerImpl::OpenSync() const {
+  const auto all = services();
+  if (!all || !all->sync) return {};
+  const auto monitor = std::make_shared<WQXDBExceptionMonitor>(folder_, side_, all->usage, threads_);
+  const auto on_error = [monitor](int code, int extended_code, const std::string& message) {
+    monitor->OnDBRuntimeException({DBError::kSqlite, code, extended_code, message});
+  };
+  const std::string key = SyncPlusDatabaseImpl::Key(id_, settings_.device_id);
+  const auto open = [&](const std::string& folder) -> std::optional<DBError> {
+    std::string reason;
+    const int code = all->sync->Open(folder, key, on_error, &reason);
+    return code ? std::optional(DBError{DBError::kSqlite, code, code, reason}) : std::nullopt;
+  };
+  if (!monitor->OpenWithRetries(open)) return {};
+  Log(kError, "[wqx]sync service start failed, uid=", id_.uid);
+  return {0, 15, "sync service init failed."};
 }
 
 void WQXManagerImpl::Finish(const WQXError& error) {
@@ -88,6 +129,7 @@ void WQXManagerImpl::Close(const Done& done) {
       WQXThreadService::IO,
       [services = std::move(services), agent = std::move(agent), threads = threads_, uid = id_.uid,
        done]() mutable {
+        if (services && services->sync) services->sync->Close();
         services = nullptr;
         agent = nullptr;
         Log(kInfo, "[wqx]manager release called. uid=", uid);

@@ -12,6 +12,7 @@
 #include "messaging/engine/user_data_path.h"
 #include "messaging/engine/wqx_thread_service.h"
 #include "messaging/engine/wqx_ut_service_impl.h"
+#include "messaging/sync/sync_service.h"
 
 namespace tessmar::wqx {
 
@@ -20,7 +21,8 @@ class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_
  public:
   /// They come and go together.
   struct Services {
-    std::shared_ptr<WQXUtServiceImpl> usage;  // not for a user who only needs requests
+    std::shared_ptr<WQXUtServiceImpl> usage;   // not for a user who only needs requests
+    std::shared_ptr<WQXSyncServiceImpl> sync;  // nor this
     std::shared_ptr<XOJRYXServiceImpl> link;
     std::shared_ptr<WQXRpcServiceImpl> rpc;
     std::shared_ptr<WQXAuthServiceImpl> auth;
@@ -33,7 +35,8 @@ class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_
                  const Settings& settings, bool only_need_rpc = false);
 
   /// On the business thread. `finish` gets the error, or code 0, once and there too.
-  void InitServices(const InitModules& init_modules, std::function<void(const WQXError& error)> finish);
+  void InitServices(const SyncThreads& sync_threads, const InitModules& init_modules,
+                    std::function<void(const WQXError& error)> finish);
 
   const WQXUserId& id() const { return id_; }
   const std::shared_ptr<UserSide>& side() const { return side_; }
@@ -54,6 +57,8 @@ class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_
             std::function<void(const nolm::base::ErrorResult& error)> on_failure) override;
 
  private:
+  std::shared_ptr<WQXSyncServiceImpl> MakeSync(const Services& services, const SyncThreads& threads) const;
+  WQXError OpenSync() const;
   void Finish(const WQXError& error);
   void Close(const Done& done);
 

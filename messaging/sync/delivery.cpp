@@ -5,6 +5,7 @@
 #include <iterator>
 #include <numeric>
 
+#include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/guarded.h"
 #include "nolm/base/text.h"
@@ -20,10 +21,6 @@ using zunaloop::kWarning;
 using zunaloop::Log;
 
 constexpr std::string_view kReceiver = "a receiver of pushed data";
-
-std::int64_t Now() {
-  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-}
 
 // The answer of one who got a part. The answers of all make one outcome: success when all have succeeded,
 // else the first failure.
@@ -68,7 +65,7 @@ struct Part {
 // How long a receiver may be silent, and what is noted then.
 struct Patience {
   SyncOptions::Time limit;
-  int code;
+  SyncError error;
   std::string text;
 };
 
@@ -81,9 +78,7 @@ void Watch(const std::shared_ptr<const SyncUser>& user,
         for (const auto& weak : watched) {
           const auto ack = weak.lock();
           if (!ack || ack->answered()) continue;
-          const std::string text = Concat(patience.text, ",tag=", ack->tag());
-          Log(kError, "[sync]", text);
-          user.monitor.on_error(patience.code, text);
+          ReportSyncError(user.usage, patience.error, Concat(patience.text, ",tag=", ack->tag()));
           if (user.options.answers_for_silent) ack->OnSuccess();
         }
       },
@@ -104,7 +99,7 @@ void HandOut(const std::shared_ptr<const SyncUser>& user, const std::vector<Part
 
 // Who takes which object type. Whoever came later takes it over.
 using Handlers = std::map<std::int32_t, SyncReceivers::DataHandler>;
-Handlers FindHandlers(const SyncReceivers& receivers, const std::vector<std::int32_t>& biz_types) {
+Handlers FindHandlers(const SyncReceivers& receivers, const BizTypes& biz_types) {
   Handlers handlers;
   for (const std::int32_t biz_type : biz_types)
     for (const auto& handler : receivers.DataHandlers(biz_type))
@@ -143,12 +138,12 @@ void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& r
              const std::vector<SyncDataObject>& package, const Taken& taken) {
   const SyncDataObject& first = package.front();
   const std::int32_t biz_type = first.biz_type;
-  const auto patience = [&](int code, std::string_view what, SyncOptions::Time limit) {
-    return Patience{limit, code,
+  const auto patience = [&](SyncError error, std::string_view what, SyncOptions::Time limit) {
+    return Patience{limit, error,
                     Concat(what, " callback timeout:millis=", limit.count(), ",biz_type=", biz_type)};
   };
   if (first.data_type != SyncDataObject::kEvent) {
-    const Patience some = patience(8, "handle data", user->options.data_timeout);
+    const Patience some = patience(SyncError::kSilentHandler, "handle data", user->options.data_timeout);
     return HandOut(user, Divide(ToData(package), {}, FindHandlers(receivers, {biz_type}), Split::kKeepOrder),
                    taken, &some);
   }
@@ -158,7 +153,7 @@ void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& r
       parts.push_back({listener->OnGetTag(), [listener, since = first.min_create_time](const auto& ack) {
                          listener->OnTooLong2({since}, ack);
                        }});
-  const Patience more = patience(7, "toolong2", user->options.toolong2_timeout);
+  const Patience more = patience(SyncError::kSilentListener, "toolong2", user->options.toolong2_timeout);
   HandOut(user, parts, taken, &more);
 }
 
@@ -172,7 +167,7 @@ std::vector<WQXSyncData> ToData(const std::vector<SyncDataObject>& objects) {
   return items;
 }
 
-void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const std::vector<std::int32_t>& biz_types,
+void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const BizTypes& biz_types,
                  std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend, const Taken& taken) {
   user->calls->Post([=, items = std::move(items)] {
     if (const auto receivers = user->receivers())
@@ -192,7 +187,7 @@ void TellTopic(const std::shared_ptr<const SyncUser>& user, const std::string& t
 
 // ---- What is stored ----
 
-SyncPlusBizChannelPool::SyncPlusBizChannelPool(std::string topic, const std::vector<std::int32_t>& biz_types,
+SyncPlusBizChannelPool::SyncPlusBizChannelPool(std::string topic, const BizTypes& biz_types,
                                                std::shared_ptr<const SyncUser> user,
                                                std::shared_ptr<SyncPlusDatabaseImpl> store)
     : topic_(std::move(topic)), user_(std::move(user)), store_(std::move(store)) {
@@ -267,11 +262,9 @@ void SyncPlusBizChannelPool::Finish(std::int32_t biz_type) {
   channel.last = package->back()._id;
   channel.taken.push_back(package);
   while (!channel.taken.empty() && store_->Remove(topic_, *channel.taken.front())) channel.taken.pop_front();
-  if (!channel.taken.empty()) {
-    const std::string text = Concat("biz ack failed:topic=", topic_, ",biz_type=", biz_type);
-    Log(kError, "[sync]", text);
-    user_->monitor.on_error(5, text);
-  }
+  if (!channel.taken.empty())
+    ReportSyncError(user_->usage, SyncError::kNotRemoved,
+                    Concat("biz ack failed:topic=", topic_, ",biz_type=", biz_type));
   Next(biz_type, channel);
   CheckAwaited();
 }
@@ -294,13 +287,15 @@ void SyncPlusBizChannelPool::NoteDelays(const std::vector<SyncDataObject>& packa
   constexpr std::size_t kCount = 50;
   for (const SyncDataObject& object : package) {
     if (object.data_type == SyncDataObject::kEvent) continue;
-    delays_.push_back(Now() - object.timestamp);
+    delays_.push_back(TimeUtil::GetTimeStamp() - object.timestamp);
     if (delays_.size() < kCount) continue;
     const std::int64_t sum = std::accumulate(delays_.begin(), delays_.end(), std::int64_t(0));
-    user_->monitor.on_delays({{"delta", sum},
-                              {"avgdelta", sum / std::int64_t(kCount)},
-                              {"maxdelta", *std::max_element(delays_.begin(), delays_.end())},
-                              {"count", kCount}});
+    if (user_->usage)
+      user_->usage->CommitStat("quorva_sync", "quorva_syncDelta", {},
+                               {{"delta", sum},
+                                {"avgdelta", sum / std::int64_t(kCount)},
+                                {"maxdelta", *std::max_element(delays_.begin(), delays_.end())},
+                                {"count", kCount}});
     delays_.clear();
   }
 }

@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -32,23 +33,17 @@ struct SyncOptions {
   Time answer_timeout{20000};  // for handlers of what couldn't be stored
 };
 
-/// Takes notes of how pushed data fares. From any thread.
-struct SyncMonitor {
-  /// 4 and 5: the store didn't take or didn't remove something; 7 and 8: a listener or a handler was silent;
-  /// 9: a push didn't read.
-  std::function<void(int code, const std::string& text)> on_error = [](int, const std::string&) {};
-  std::function<void(const std::map<std::string, double>& measures)> on_delays = [](auto&) {};
-};
-
 /// What the parts of a user's sync share.
 struct SyncUser {
   std::shared_ptr<nolm::base::TaskLoop> sync, calls;  // as in `SyncThreads`
   std::shared_ptr<SyncPlusRpc> rpc;
   /// Who has registered. Nothing when the user has left: then nothing counts as taken.
   std::function<std::shared_ptr<const SyncReceivers>()> receivers;
-  SyncMonitor monitor{};
+  std::shared_ptr<WQXUtService> usage{};  // may be missing
   SyncOptions options{};
 };
+
+using BizTypes = std::set<std::int32_t>;
 
 /// Runs the task on the loop, unless the object is gone by then.
 template <class T, class Task>
@@ -71,7 +66,7 @@ std::vector<WQXSyncData> ToData(const std::vector<SyncDataObject>& objects);
 
 /// Hands objects that aren't stored to the handlers of these business types, each handler once. Objects that
 /// nobody wants count as taken.
-void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const std::vector<std::int32_t>& biz_types,
+void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const BizTypes& biz_types,
                  std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend, const Taken& taken);
 
 /// Calls a topic's listeners.
@@ -82,8 +77,8 @@ void TellTopic(const std::shared_ptr<const SyncUser>& user, const std::string& t
 /// time. What was taken leaves the store. On the sync thread.
 class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizChannelPool> {
  public:
-  SyncPlusBizChannelPool(std::string topic, const std::vector<std::int32_t>& biz_types,
-                         std::shared_ptr<const SyncUser> user, std::shared_ptr<SyncPlusDatabaseImpl> store);
+  SyncPlusBizChannelPool(std::string topic, const BizTypes& biz_types, std::shared_ptr<const SyncUser> user,
+                         std::shared_ptr<SyncPlusDatabaseImpl> store);
 
   /// Something may have come.
   void Wake();
@@ -115,7 +110,7 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
   std::map<std::int32_t, Channel> channels_;  // by business type
   std::int64_t awaited_row_ = 0;
   std::function<void()> when_taken_;
-  std::vector<std::int64_t> delays_;  // from the store to the handlers, in milliseconds
+  std::vector<std::int64_t> delays_;  // from the push to the handlers, in milliseconds
   bool closed_ = false;
 };
 

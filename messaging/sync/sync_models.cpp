@@ -16,12 +16,11 @@ using nolm::ryx::Request;
 using nolmidl::SyncInfoModel;
 
 using OnPush = std::function<void(SyncPush push)>;
-using OnUnreadable = std::function<void(const std::string& text)>;
 
 class Receiver final : public nolm::ryx::PushListenerBase {
  public:
-  Receiver(std::string topic, OnPush on_push, OnUnreadable on_unreadable)
-      : topic_(std::move(topic)), on_push_(std::move(on_push)), on_unreadable_(std::move(on_unreadable)) {}
+  Receiver(std::string topic, OnPush on_push, std::shared_ptr<WQXUtService> usage)
+      : topic_(std::move(topic)), on_push_(std::move(on_push)), usage_(std::move(usage)) {}
 
   void OnRecvRequest(const std::shared_ptr<Request>& request) override {
     SyncPush push;
@@ -31,8 +30,7 @@ class Receiver final : public nolm::ryx::PushListenerBase {
           "unpackb failed for push topic=", topic_,
           ",peek bytes=", nolm::base::HexDump(std::string_view(request->body).substr(0, kPeek)),
           ",body length=", request->body.size());
-      zunaloop::Log(zunaloop::kError, "[sync]", text);
-      on_unreadable_(text);
+      ReportSyncError(usage_, SyncError::kUnreadable, text);
       return SendResponse(request, 400);
     }
     auto& package = push.model.package;
@@ -47,13 +45,13 @@ class Receiver final : public nolm::ryx::PushListenerBase {
  private:
   const std::string topic_;
   const OnPush on_push_;
-  const OnUnreadable on_unreadable_;
+  const std::shared_ptr<WQXUtService> usage_;
 };
 
 class SyncPlusRpcImpl final : public SyncPlusRpc {
  public:
-  SyncPlusRpcImpl(std::weak_ptr<nolm::ryx::UserAgent> agent, OnUnreadable on_unreadable)
-      : agent_(std::move(agent)), on_unreadable_(std::move(on_unreadable)) {}
+  SyncPlusRpcImpl(std::weak_ptr<nolm::ryx::UserAgent> agent, std::shared_ptr<WQXUtService> usage)
+      : agent_(std::move(agent)), usage_(std::move(usage)) {}
 
   void GetDiff(const SyncInfoModel& point, const Outcome<nolmidl::SyncPushPackageModel>& page) override {
     Ask("getDiff", point, page);
@@ -66,7 +64,7 @@ class SyncPlusRpcImpl final : public SyncPlusRpc {
   }
   void Subscribe(const std::string& topic, OnPush on_push) override {
     if (const auto agent = agent_.lock())
-      agent->Subscribe("/s/" + topic, std::make_shared<Receiver>(topic, std::move(on_push), on_unreadable_));
+      agent->Subscribe("/s/" + topic, std::make_shared<Receiver>(topic, std::move(on_push), usage_));
     else
       zunaloop::Log(zunaloop::kWarning, "[sync]Subscribe,ryx service empty");
   }
@@ -87,14 +85,21 @@ class SyncPlusRpcImpl final : public SyncPlusRpc {
   }
 
   const std::weak_ptr<nolm::ryx::UserAgent> agent_;
-  const OnUnreadable on_unreadable_;
+  const std::shared_ptr<WQXUtService> usage_;
 };
 
 }  // namespace
 
 std::shared_ptr<SyncPlusRpc> MakeSyncPlusRpc(std::weak_ptr<nolm::ryx::UserAgent> agent,
-                                             OnUnreadable on_unreadable) {
-  return std::make_shared<SyncPlusRpcImpl>(std::move(agent), std::move(on_unreadable));
+                                             std::shared_ptr<WQXUtService> usage) {
+  return std::make_shared<SyncPlusRpcImpl>(std::move(agent), std::move(usage));
+}
+
+void ReportSyncError(const std::shared_ptr<WQXUtService>& usage, SyncError error, const std::string& text) {
+  zunaloop::Log(zunaloop::kError, "[sync]", text);
+  if (usage)
+    usage->CommitCount("quorva_sync", "quorva_error", 1,
+                       {{"code", nolm::base::Concat(error)}, {"resaon", text}});
 }
 
 }  // namespace tessmar::wqx

@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "messaging/engine/wqx_ut_service.h"
 #include "nolm/base/error_result.h"
 #include "nolm/base/outcome.h"
 #include "nolm/idl/model.h"
@@ -99,9 +100,18 @@ class SyncPlusRpc {
   virtual void Subscribe(const std::string& topic, std::function<void(SyncPush push)> on_push) = 0;
 };
 
-/// The one over a user's long link, which the user holds. A push that doesn't read is answered 400; what is
-/// told of it shows none of its objects.
+/// The one over a user's long link, which the user holds. A push that doesn't read is answered 400.
 std::shared_ptr<SyncPlusRpc> MakeSyncPlusRpc(std::weak_ptr<nolm::ryx::UserAgent> agent,
-                                             std::function<void(const std::string& text)> on_unreadable);
+                                             std::shared_ptr<WQXUtService> usage);
+
+enum class SyncError {
+  kNotStored = 4,
+  kNotRemoved = 5,
+  kSilentListener = 7,
+  kSilentHandler = 8,
+  kUnreadable = 9
+};
+/// Logs and counts it. The text shows nothing of what was pushed. Usage tracking may be missing.
+void ReportSyncError(const std::shared_ptr<WQXUtService>& usage, SyncError error, const std::string& text);
 
 }  // namespace tessmar::wqx

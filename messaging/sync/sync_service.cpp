@@ -1,6 +1,7 @@
 #include "messaging/sync/sync_service.h"
 
 #include <algorithm>
+#include <future>
 #include <utility>
 
 #include "messaging/loop/log_message.h"
@@ -33,7 +34,7 @@ WQXSyncServiceImpl::WQXSyncServiceImpl(std::shared_ptr<const SyncUser> user,
       } else {
         Topic& topic = topics_[protocol.topic];
         topic.reliable |= protocol.protocolType == kReliable;
-        topic.biz_types.push_back(static_cast<std::int32_t>(protocol.bizType));
+        topic.biz_types.insert(static_cast<std::int32_t>(protocol.bizType));
       }
     }
 }
@@ -69,18 +70,24 @@ void WQXSyncServiceImpl::Run() {
   });
 }
 
-void WQXSyncServiceImpl::Close(const nolm::base::Outcome<WQXError>& closed) {
-  const auto end = [self = shared_from_this(), closed] {
-    self->channels_.clear();
-    self->unreliable_channels_.clear();
-    closed.Succeed();
+void WQXSyncServiceImpl::Close() {
+  Log(kInfo, "[sync]close sync plus manager");
+  const auto run = [](nolm::base::TaskLoop& loop, std::function<void()> task) {
+    auto done = std::make_shared<std::promise<void>>();  // which ends the wait too when the task is dropped
+    const auto ended = done->get_future();
+    loop.Post([done = std::move(done), task = std::move(task)] {
+      task();
+      done->set_value();
+    });
+    ended.wait();
   };
-  // Behind the handlers that are called already, and their answers.
-  const auto wait = [user = user_, end] { user->sync->Post(end); };
-  user_->sync->Post([self = shared_from_this(), wait] {
-    Log(kInfo, "[sync]close sync plus manager");
-    for (const auto& channel : self->channels_) channel->Close();
-    self->user_->calls->Post(wait);
+  run(*user_->sync, [this] {
+    for (const auto& channel : channels_) channel->Close();
+  });
+  run(*user_->calls, [] {});  // behind the handlers that are called already, and their answers
+  run(*user_->sync, [this] {
+    channels_.clear();
+    unreliable_channels_.clear();
   });
 }
 
@@ -97,11 +104,9 @@ nolmidl::SyncContextModel WQXSyncServiceImpl::GetSupportSyncContext() const {
   return context;
 }
 
-bool WQXSyncServiceImpl::ServesBizType(std::int32_t biz_type) const {
-  return std::any_of(topics_.begin(), topics_.end(), [biz_type](const auto& entry) {
-    const auto& types = entry.second.biz_types;
-    return std::find(types.begin(), types.end(), biz_type) != types.end();
-  });
+bool WQXSyncServiceImpl::Serves(std::int32_t biz_type) const {
+  return std::any_of(topics_.begin(), topics_.end(),
+                     [biz_type](const auto& entry) { return entry.second.biz_types.contains(biz_type); });
 }
 
 }  // namespace tessmar::wqx

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "messaging/engine/facade.h"
 #include "messaging/engine/wqx_types.h"
 #include "messaging/sync/topic.h"
 #include "messaging/sync/unreliable_topic.h"
@@ -29,20 +30,20 @@ class WQXSyncServiceImpl : public std::enable_shared_from_this<WQXSyncServiceImp
            std::string* reason = nullptr);
   /// The user is signed in: what waits in the store is delivered.
   void Run();
-  /// `closed` follows when all files are. What a handler has taken by then won't come again.
-  void Close(const nolm::base::Outcome<WQXError>& closed);
+  /// Waits until all files are closed. What handlers have taken by then won't come again.
+  void Close();
 
   /// How far the user has got, for the registration: as text, and of all topics that are kept.
   std::string GetSyncPoint(const std::string& topic) const;
   nolmidl::SyncContextModel GetSupportSyncContext() const;
 
-  bool ServesTopic(const std::string& topic) const { return topics_.contains(topic); }
-  bool ServesBizType(std::int32_t biz_type) const;
+  bool Serves(const std::string& topic) const { return topics_.contains(topic); }
+  bool Serves(std::int32_t biz_type) const;
 
  private:
   struct Topic {
     bool reliable = false;
-    std::vector<std::int32_t> biz_types;
+    BizTypes biz_types;
   };
 
   const std::shared_ptr<const SyncUser> user_;
@@ -50,6 +51,53 @@ class WQXSyncServiceImpl : public std::enable_shared_from_this<WQXSyncServiceImp
   const std::shared_ptr<SyncPoints> points_ = std::make_shared<SyncPoints>();
   std::vector<std::shared_ptr<SyncPlusTopicChannel>> channels_;
   std::vector<std::shared_ptr<SyncPlusUnreliableTopicChannel>> unreliable_channels_;
+};
+
+/// The same as a host and its modules hold it. Who has registered is known to `receivers`, which the user's
+/// side gives to every push; what nobody serves is refused.
+class WQXSyncServiceEx final : public WQXSyncService, private Facade<WQXSyncServiceImpl> {
+ public:
+  WQXSyncServiceEx(const std::shared_ptr<WQXSyncServiceImpl>& impl, std::shared_ptr<WQXThreadService> threads,
+                   std::shared_ptr<SyncReceivers> receivers)
+      : Facade(impl, std::move(threads), {0, 3, "WQXSyncServiceImpl is null"}),
+        receivers_(std::move(receivers)) {}
+
+  bool AddSyncTopicEventListener(const std::string& topic,
+                                 const SyncReceivers::TopicListener& listener) override {
+    return Serves(topic) && receivers_->AddSyncTopicEventListener(topic, listener);
+  }
+  bool RemoveSyncTopicEventListener(const std::string& topic,
+                                    const SyncReceivers::TopicListener& listener) override {
+    return Serves(topic) && receivers_->RemoveSyncTopicEventListener(topic, listener);
+  }
+  bool AddSyncBizEventListener(std::int32_t biz_type, const SyncReceivers::BizListener& listener) override {
+    return Serves(biz_type) && receivers_->AddSyncBizEventListener(biz_type, listener);
+  }
+  bool RemoveSyncBizEventListener(std::int32_t biz_type,
+                                  const SyncReceivers::BizListener& listener) override {
+    return Serves(biz_type) && receivers_->RemoveSyncBizEventListener(biz_type, listener);
+  }
+  bool AddSyncDataHandler(std::int32_t biz_type, const SyncReceivers::DataHandler& handler) override {
+    return Serves(biz_type) && receivers_->AddSyncDataHandler(biz_type, handler);
+  }
+  bool RemoveSyncDataHandler(std::int32_t biz_type, const SyncReceivers::DataHandler& handler) override {
+    return Serves(biz_type) && receivers_->RemoveSyncDataHandler(biz_type, handler);
+  }
+
+  std::string GetSyncPoint(const std::string& topic) const {
+    return Ask(std::string(), &WQXSyncServiceImpl::GetSyncPoint, topic);
+  }
+  nolmidl::SyncContextModel GetSupportSyncContext() const {
+    return Ask(nolmidl::SyncContextModel(), &WQXSyncServiceImpl::GetSupportSyncContext);
+  }
+
+ private:
+  template <class Key>
+  bool Serves(const Key& key) const {
+    return Ask(false, [&key](WQXSyncServiceImpl& impl) { return impl.Serves(key); });
+  }
+
+  const std::shared_ptr<SyncReceivers> receivers_;
 };
 
 }  // namespace tessmar::wqx

@@ -1,15 +1,14 @@
 #include "messaging/sync/topic.h"
 
-#include <algorithm>
 #include <utility>
 
+#include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
 #include "messaging/sync/sync_point.h"
 #include "nolm/base/text.h"
 
 namespace tessmar::wqx {
 
-using nolm::base::Concat;
 using nolmidl::SyncExtraTypeModel;
 using zunaloop::kError;
 using zunaloop::kInfo;
@@ -17,10 +16,6 @@ using zunaloop::kWarning;
 using zunaloop::Log;
 
 namespace {
-
-std::int64_t Now() {
-  return std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
-}
 
 bool IsTooLong(const SyncPush& push) {
   const std::int32_t type = push.model.extraType.value.type.value;
@@ -30,8 +25,7 @@ bool IsOffline(const SyncPush& push) { return push.model.extension.value.offline
 
 }  // namespace
 
-SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, std::vector<std::int32_t> biz_types,
-                                           Parts parts)
+SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types, Parts parts)
     : topic_(std::move(topic)),
       biz_types_(std::move(biz_types)),
       parts_(std::move(parts)),
@@ -132,9 +126,10 @@ std::vector<SyncDataObject> SyncPlusTopicChannel::MakeObjects(const Package& pac
   std::vector<SyncDataObject> objects;
   for (const auto& item : package.data.value) {
     const std::int32_t biz_type = item.bizType.value;
-    if (std::find(biz_types_.begin(), biz_types_.end(), biz_type) != biz_types_.end())
-      objects.push_back({.biz_type = biz_type,
-                         .timestamp = Now(),
+    if (biz_types_.contains(biz_type))
+      objects.push_back({.object_id = static_cast<std::int64_t>(IDGenerater::GetUniqueId()),
+                         .biz_type = biz_type,
+                         .timestamp = TimeUtil::GetTimeStamp(),
                          .data_type = SyncDataObject::kData,
                          .object_type = item.objectType.value,
                          .data = item.data.value,
@@ -173,9 +168,7 @@ bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects) {
     last_row_ = objects.back()._id;
     return true;
   }
-  const std::string text = Concat("topic ack failed:topic=", topic_);
-  Log(kError, "[sync]", text);
-  user_->monitor.on_error(4, text);
+  ReportSyncError(user_->usage, SyncError::kNotStored, nolm::base::Concat("topic ack failed:topic=", topic_));
   return false;
 }
 
@@ -211,13 +204,14 @@ SyncPlusRpc::Outcome<M> SyncPlusTopicChannel::Ask(std::function<void(const M* an
 }
 
 void SyncPlusTopicChannel::Pull(bool offline) {
-  user_->rpc->GetDiff(point_, Ask<Package>([this, offline](const Package* page) {
-                        if (!page || !Continues(point_, *page)) return Acknowledge();
-                        Take(MakeObjects(*page, offline), After(point_, *page),
-                             [this, offline, more = page->hasMore.value](bool taken) {
-                               taken&& more ? Pull(offline) : Acknowledge();
-                             });
-                      }));
+  const auto take = [this, offline](const Package* page) {
+    if (!page || !Continues(point_, *page)) return Acknowledge();
+    const auto go_on = [this, offline, more = page->hasMore.value](bool taken) {
+      taken&& more ? Pull(offline) : Acknowledge();
+    };
+    Take(MakeObjects(*page, offline), After(point_, *page), go_on);
+  };
+  user_->rpc->GetDiff(point_, Ask<Package>(take));
 }
 
 void SyncPlusTopicChannel::Acknowledge() {
@@ -228,23 +222,29 @@ void SyncPlusTopicChannel::Acknowledge() {
 
 void SyncPlusTopicChannel::AdoptState() {
   BeginSync();
-  user_->rpc->GetState(point_, Ask<Point>([this](const Point* state) {
-                         const auto receivers = state ? user_->receivers() : nullptr;
-                         std::vector<SyncDataObject> events;
-                         if (receivers)
-                           for (const std::int32_t biz_type : biz_types_)
-                             if (!receivers->BizListeners(biz_type).empty())
-                               events.push_back({.biz_type = biz_type,
-                                                 .timestamp = Now(),
-                                                 .data_type = SyncDataObject::kEvent,
-                                                 .event_type = SyncDataObject::kTooLong2,
-                                                 .min_create_time = point_.createTime.value});
-                         const bool adopted = receivers && Put(events);
-                         if (adopted) Move(After(point_, *state));
-                         pool_->Wake();
-                         EndSync(true);
-                         adopted ? Acknowledge() : Finish();
-                       }));
+  const auto adopt = [this](const Point* state) {
+    const auto receivers = state ? user_->receivers() : nullptr;
+    const bool adopted = receivers && PutTooLong(*receivers);
+    if (adopted) Move(After(point_, *state));
+    pool_->Wake();
+    EndSync(true);
+    adopted ? Acknowledge() : Finish();
+  };
+  user_->rpc->GetState(point_, Ask<Point>(adopt));
+}
+
+// The listeners hear of it behind everything that came before.
+bool SyncPlusTopicChannel::PutTooLong(const SyncReceivers& receivers) {
+  std::vector<SyncDataObject> events;
+  for (const std::int32_t biz_type : biz_types_)
+    if (!receivers.BizListeners(biz_type).empty())
+      events.push_back({.object_id = static_cast<std::int64_t>(IDGenerater::GetUniqueId()),
+                        .biz_type = biz_type,
+                        .timestamp = TimeUtil::GetTimeStamp(),
+                        .data_type = SyncDataObject::kEvent,
+                        .event_type = SyncDataObject::kTooLong2,
+                        .min_create_time = point_.createTime.value});
+  return Put(events);
 }
 
 // ---- What the topic's listeners hear ----

@@ -33,7 +33,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
     std::shared_ptr<SyncPoints> points;
   };
   /// Reads the point.
-  SyncPlusTopicChannel(std::string topic, std::vector<std::int32_t> biz_types, Parts parts);
+  SyncPlusTopicChannel(std::string topic, BizTypes biz_types, Parts parts);
 
   void Run() { pool_->Wake(); }  // the user is there: what waits in the store is delivered
   void Push(SyncPush push);
@@ -57,6 +57,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
 
   void Pull(bool offline);  // asks for what is missing, page by page
   void AdoptState();
+  bool PutTooLong(const SyncReceivers& receivers);
   void Acknowledge();
   template <class M>
   SyncPlusRpc::Outcome<M> Ask(std::function<void(const M* answer)> then);
@@ -66,7 +67,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   void EndSync(bool is_too_long2);
 
   const std::string topic_;
-  const std::vector<std::int32_t> biz_types_;
+  const BizTypes biz_types_;
   const Parts parts_;
   const std::shared_ptr<const SyncUser> user_ = parts_.user;
   const std::shared_ptr<SyncPlusBizChannelPool> pool_;

@@ -9,7 +9,9 @@
 #include <random>
 #include <set>
 
+#include "messaging/auth/auth_cache.h"
 #include "messaging/engine/user_table.h"
+#include "messaging/engine/wqx_engine_impl.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
 #include "nolm/base/thread.h"
@@ -608,8 +610,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 }  // namespace
 
 decltype(EngineOptions::backends) EngineOptions::DefaultBackends() {
-  return {
-      {KqvEngineType::kRoom, {[] { return std::make_shared<RoomBackend>(); }, RoomBackend::ForgetTokens}}};
+  return {{KqvEngineType::kRoom, {[] { return std::make_shared<RoomBackend>(); }, RoomBackend::ForgetTokens}},
+          {KqvEngineType::kMessaging,
+           {[] { return std::make_shared<wqx::WQXEngineImpl>(); },
+            [](const wqx::Settings& settings, const WQXUserId& user) {
+              wqx::AuthCacheAccessor(settings.data_path).RemoveAuthToken(user);
+            }}}};
 }
 
 std::shared_ptr<KQVEngineProxy> KQVEngineProxy::Create(EngineOptions options) {

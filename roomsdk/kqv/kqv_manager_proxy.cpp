@@ -82,7 +82,7 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
   }
   std::shared_ptr<const wqx::SyncReceivers> GetReceivers() override {
     const auto manager = closed_ ? nullptr : manager_.lock();
-    return manager ? manager->receivers_ : std::make_shared<const wqx::SyncReceivers>();
+    return manager ? manager->receivers_ : nullptr;
   }
   void OnDBError(const WQXError& error) override {
     if (const auto manager = closed_ ? nullptr : manager_.lock())

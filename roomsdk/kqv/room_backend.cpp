@@ -327,7 +327,9 @@ void RoomUser::OnResponse(Calls& calls, const tanvel_client::TanvelError& error,
 void RoomUser::OnPush(wqx::UserSide& side, const std::string& push) {
   linkproto::PushMessageList list;
   if (!list.ParseFromString(push)) return;
-  const auto handlers = side.GetReceivers()->DataHandlers();
+  const auto receivers = side.GetReceivers();
+  if (!receivers) return;
+  const auto handlers = receivers->DataHandlers();
   if (handlers.empty()) return;
   std::vector<wqx::WQXSyncData> items;
   for (auto& message : *list.mutable_messages()) {

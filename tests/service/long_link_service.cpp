@@ -1,8 +1,10 @@
 #include "tests/service/long_link_service.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
+#include "messaging/sync/sync_models.h"
 #include "nolm/base/text.h"
 #include "nolm/ryx/auth_service.h"
 #include "nolm/ryx/local_error.h"
@@ -44,7 +46,7 @@ std::int64_t Now() {
 
 }  // namespace
 
-class LongLinkService::Impl : public Loopback {
+class LongLinkService::Impl : public Loopback, public std::enable_shared_from_this<Impl> {
  public:
   explicit Impl(RoomService* rooms) : rooms(rooms) { Start(); }
   ~Impl() { Stop(); }
@@ -52,6 +54,8 @@ class LongLinkService::Impl : public Loopback {
   struct User {
     std::string access, refresh;
     std::uint64_t connection = 0;
+    std::vector<std::string> objects;       // of his topic, counted from 1
+    std::map<std::string, Answer> answers;  // to his calls, by message id
   };
   struct Pushed {
     std::uint64_t connection;
@@ -121,10 +125,15 @@ class LongLinkService::Impl : public Loopback {
     if (request.uri == "/r/OAuthI/refreshToken") return Refresh(request);
     if (c.user.empty()) return Refuse(401, "40100", "Not registered");
     if (request.uri == "/r/ServerLogin/logout") return {"\x80"};
+    if (request.uri.starts_with("/r/SyncStatus/")) return Sync(users[c.user], request);
     if (!rooms || !request.uri.starts_with(kModules)) return Refuse(404, "40400", "No such call");
-    // The room service has a lock of its own, and never calls this service while it holds it.
-    const Answer answer = rooms->Call(c.user, Concat("/r/", request.uri.substr(kModules.size())),
-                                      request.body, Form::kMessagePack);
+    // A call that comes again gets the same answer, and does nothing. The room service has a lock of its own,
+    // and never calls this service while it holds it.
+    const auto [known, anew] = users[c.user].answers.try_emplace(request.mid.id);
+    Answer& answer = known->second;
+    if (anew)
+      answer = rooms->Call(c.user, Concat("/r/", request.uri.substr(kModules.size())), request.body,
+                           Form::kMessagePack);
     return answer.status == 200 ? answer : Refuse(answer.status, answer.code, answer.message);
   }
 
@@ -141,6 +150,15 @@ class LongLinkService::Impl : public Loopback {
     c.user = uid;
     user.connection = c.number;
     (*headers)["reg-sid"] = Concat("session-", c.number);
+    nolmidl::SyncContextModel context;
+    if (nolm::idl::Unpack(model.sync_context.value, &context))
+      Later([self = weak_from_this(), uid, seq = context.topics.value[kTopic].seq.value] {
+        if (const auto alive = self.lock()) alive->CatchUp(uid, seq);
+      });
+    if (rooms)
+      rooms->Redirect(uid, [self = weak_from_this(), uid](const std::string& text) {
+        if (const auto alive = self.lock()) alive->Publish(uid, text);
+      });
     return {Packed(RegistrationAnswer{{}, {}, Now()})};
   }
 
@@ -160,6 +178,73 @@ class LongLinkService::Impl : public Loopback {
     return Refuse(401, "101002", "Unknown refresh token");
   }
 
+  // ---- What happens in the rooms, on its way to a user ----
+
+  static constexpr const char* kTopic = "synca";
+  static constexpr std::int64_t kPage = 20, kTooMuch = 1000;
+
+  // The objects behind a number
+  static nolmidl::SyncPushPackageModel Page(const User& user, std::int64_t seq, std::int64_t most) {
+    const std::int64_t all = user.objects.size(), last = std::min(all, seq + most);
+    nolmidl::SyncPushPackageModel page{seq + 1, last, Now(), last, last < all, {}, last, Now(), {}};
+    page.data.has = true;
+    for (auto n = seq; n < last; ++n) page.data.value.push_back({70000, user.objects[n], 70, {}});
+    return page;
+  }
+
+  Answer Sync(const User& user, const Request& request) {
+    nolmidl::SyncInfoModel point;
+    nolm::idl::Unpack(request.body, &point);
+    const std::int64_t all = point.topic.value == kTopic ? user.objects.size() : 0;
+    if (request.uri.ends_with("/getDiff"))
+      return {Packed(Page(all ? user : User(), std::clamp<std::int64_t>(point.seq.value, 0, all), kPage))};
+    if (request.uri.ends_with("/getState"))
+      return {Packed(nolmidl::SyncInfoModel{all, all, Now(), all, std::string("center,1"), {}, Now()})};
+    return {"\x80"};
+  }
+
+  void Publish(const std::string& uid, const std::string& text) {
+    std::unique_lock lock(mutex);
+    users[uid].objects.push_back(text);
+    const std::int64_t seq = users[uid].objects.size() - 1;
+    lock.unlock();
+    PushObject(uid, seq);
+  }
+
+  void PushObject(const std::string& uid, std::int64_t seq) {
+    const std::string body = Packed(nolmidl::SyncPushModel{Page(Locked(*this)->users[uid], seq, 1), {}, {}});
+    Push(uid, Concat("/s/", kTopic), body, [this, uid, seq](int status) {
+      if (status != 408 && status != 500) return;
+      std::lock_guard lock(mutex);
+      Later([this, uid, seq] { PushObject(uid, seq); }, std::chrono::milliseconds(200));
+    });
+  }
+
+  // A user who comes back asks for what he has missed.
+  void CatchUp(const std::string& uid, std::int64_t seq) {
+    const std::int64_t missing = Locked(*this)->users[uid].objects.size() - seq;
+    if (missing <= 0) return;
+    const nolmidl::SyncExtraTypeModel type{missing > kTooMuch ? nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG_TWO
+                                                              : nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG};
+    Push(uid, Concat("/s/", kTopic), Packed(nolmidl::SyncPushModel{{}, type, {}}), nullptr);
+  }
+
+  void Push(const std::string& user, const std::string& uri, const std::string& body,
+            std::function<void(int status)> answered) {
+    Request request(uri);
+    request.GenerateMid();
+    request.body = body;
+    {
+      std::lock_guard lock(mutex);
+      if (Connection* const c = Find(users[user].connection)) {
+        pushes[request.mid.id] = {c->number, uri, std::move(answered)};
+        SendReply(*c, uri, request.Dumps(true));
+        return Wake();
+      }
+    }
+    if (answered) answered(0);
+  }
+
   RoomService* const rooms;
   std::map<std::uint64_t, nolm::ryx::Parser> parsers;  // by connection
   std::map<std::string, User> users;
@@ -168,7 +253,9 @@ class LongLinkService::Impl : public Loopback {
   int refusals = 0, last_token = 0;
 };
 
-LongLinkService::LongLinkService(RoomService* rooms) : impl_(std::make_unique<Impl>(rooms)) {}
+LongLinkService::LongLinkService(RoomService* rooms) : impl_(std::make_shared<Impl>(rooms)) {
+  if (rooms) rooms->AddEndpoint("longlink", address());
+}
 LongLinkService::~LongLinkService() = default;
 
 std::string LongLinkService::address() const { return Concat("tls://127.0.0.1:", impl_->port); }
@@ -182,18 +269,10 @@ std::vector<Frame> LongLinkService::WaitFor(std::string_view url, std::size_t co
 
 void LongLinkService::Push(const std::string& user, const std::string& uri, const std::string& body,
                            std::function<void(int status)> answered) {
-  Request request(uri);
-  request.GenerateMid();
-  request.body = body;
-  {
-    std::lock_guard lock(impl_->mutex);
-    if (auto* const c = impl_->Find(impl_->users[user].connection)) {
-      impl_->pushes[request.mid.id] = {c->number, uri, std::move(answered)};
-      c->out += request.Dumps(true);
-      return impl_->Wake();
-    }
-  }
-  if (answered) answered(0);
+  impl_->Push(user, uri, body, std::move(answered));
+}
+void LongLinkService::Publish(const std::string& user, const std::string& text) {
+  impl_->Publish(user, text);
 }
 
 void LongLinkService::SetTokens(const std::string& user, const std::string& access,
@@ -221,6 +300,7 @@ void LongLinkService::Disturb(const std::string& uri, Reply reply, int times) {
 }
 void LongLinkService::ReleaseReplies() { impl_->ReleaseReplies(); }
 void LongLinkService::DropConnections() { impl_->DropConnections(); }
+void LongLinkService::Listen(bool on) { impl_->Listen(on); }
 void LongLinkService::Present(Certificate certificate) {
   Loopback::Locked(*impl_)->certificate = certificate;
 }

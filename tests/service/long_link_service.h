@@ -14,10 +14,11 @@
 namespace room_service {
 
 /// Runs from its constructor to its destructor, which ends all connections. Any thread may call it. A user is
-/// whoever registered under that id last.
+/// whoever registered under that id last. What happens in the rooms reaches him as objects of the topic
+/// "synca", which counts them; what he refuses or leaves open is pushed again.
 class LongLinkService {
  public:
-  /// Without rooms, the modules' calls are unknown. They outlive the service.
+  /// Without rooms, the modules' calls are unknown. They outlive the service, and their discovery names it.
   explicit LongLinkService(RoomService* rooms = nullptr);
   ~LongLinkService();
 
@@ -37,6 +38,9 @@ class LongLinkService {
   /// may call the service.
   void Push(const std::string& user, const std::string& uri, const std::string& body,
             std::function<void(int status)> answered = {});
+  /// The next object of the user's topic. A push of it that is disturbed as "/s/synca" may get lost; the
+  /// client then has to ask for it.
+  void Publish(const std::string& user, const std::string& text);
 
   /// From now on this user needs this access token; otherwise any that isn't empty will do. The refresh token
   /// buys new ones, once.
@@ -52,11 +56,12 @@ class LongLinkService {
   void Disturb(const std::string& uri, Reply reply, int times = 1);
   void ReleaseReplies();  // the last one first
   void DropConnections();
+  void Listen(bool on);                   // off: all connections end, and none begins; it forgets nothing
   void Present(Certificate certificate);  // to new connections
 
  private:
   class Impl;
-  const std::unique_ptr<Impl> impl_;
+  const std::shared_ptr<Impl> impl_;
 };
 
 }  // namespace room_service

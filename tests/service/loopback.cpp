@@ -24,10 +24,8 @@ bool Waits(Loopback::Connection& c, int result) {
 
 Loopback::Connection::~Connection() { close(socket); }
 
-Loopback::Loopback()
-    : listener_(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0)),
-      wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-  const Identity root = MakeRoot();
+Loopback::Loopback() : port(0), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
+  static const Identity& root = *new Identity(MakeRoot());  // who trusts one service trusts them all
   ca = root.Pem();
   const char* const names = "IP:127.0.0.1,DNS:localhost";
   contexts_.push_back(ServerContext(MakeServer(root, names)));
@@ -36,18 +34,11 @@ Loopback::Loopback()
   contexts_.push_back(ServerContext(MakeServer(MakeRoot(), names)));
 
   std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes with write()
-  sockaddr_in address = {
-      .sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-  socklen_t length = sizeof(address);
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  if (listener_ < 0 || bind(listener_, any, length) || listen(listener_, 128) ||
-      getsockname(listener_, any, &length))
-    throw std::system_error(errno, std::generic_category(), "service on loopback");
-  port = ntohs(address.sin_port);
+  Listen(true);
 }
 
 Loopback::~Loopback() {
-  close(listener_);
+  if (listener_ >= 0) close(listener_);
   close(wake_);
 }
 
@@ -66,6 +57,24 @@ void Loopback::Stop() {
 
 void Loopback::Wake() { eventfd_write(wake_, 1); }
 
+void Loopback::Listen(bool on) {
+  std::lock_guard lock(mutex);
+  for (auto& connection : connections) connection.over = true;
+  Wake();
+  if (listener_ >= 0) close(listener_);
+  listener_ = on ? socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0) : -1;
+  if (!on) return;
+  sockaddr_in address = {
+      .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t length = sizeof(address);
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  const int yes = 1;
+  if (setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)) || bind(listener_, any, length) ||
+      listen(listener_, 128) || getsockname(listener_, any, &length))
+    throw std::system_error(errno, std::generic_category(), "service on loopback");
+  port = ntohs(address.sin_port);
+}
+
 void Loopback::Run() {
   std::unique_lock lock(mutex);
   while (!stopping_) {
@@ -74,8 +83,12 @@ void Loopback::Run() {
       const int events = c.ssl ? POLLIN | (c.out.empty() ? 0 : POLLOUT) : POLLRDHUP;
       polls.push_back({c.socket, static_cast<short>(events), 0});
     }
+    int limit = -1;
+    if (!later_.empty())
+      limit = static_cast<int>(std::max<std::int64_t>(
+          0, std::chrono::ceil<std::chrono::milliseconds>(later_.begin()->first - Clock::now()).count()));
     lock.unlock();
-    poll(polls.data(), polls.size(), -1);
+    poll(polls.data(), polls.size(), limit);
     lock.lock();
     eventfd_t count;
     if (polls[0].revents) eventfd_read(wake_, &count);
@@ -87,12 +100,13 @@ void Loopback::Run() {
       if (c.over) OnEnd(c);
       return c.over;
     });
-    if (polls[1].revents) Accept();
-    if (later_.empty()) continue;
-    const auto tasks = std::exchange(later_, {});
-    lock.unlock();
-    for (const auto& task : tasks) task();
-    lock.lock();
+    if (polls[1].revents && polls[1].fd == listener_) Accept();
+    while (!later_.empty() && later_.begin()->first <= Clock::now()) {
+      const auto task = later_.extract(later_.begin());
+      lock.unlock();
+      task.mapped()();
+      lock.lock();
+    }
   }
 }
 

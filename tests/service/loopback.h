@@ -29,6 +29,8 @@ struct Wishes {
 /// starts it when it is complete itself, and stops it before it goes.
 class Loopback {
  public:
+  using Clock = std::chrono::steady_clock;
+
   struct Connection {
     ~Connection();
     std::uint64_t number = 0;
@@ -53,6 +55,8 @@ class Loopback {
   void Start();
   void Stop();
   void Wake();  // what was written by another thread leaves
+  /// Ends all connections and refuses new ones, until it listens again, on the same port.
+  void Listen(bool on);
 
   Connection* Find(std::uint64_t number);
   void Flush(Connection& c);
@@ -79,7 +83,9 @@ class Loopback {
   virtual std::size_t Take(Connection& c) = 0;
   virtual void OnEnd(const Connection&) {}
   /// Runs it soon, without the lock.
-  void Later(std::function<void()> task) { later_.push_back(std::move(task)); }
+  void Later(std::function<void()> task, Clock::duration delay = {}) {
+    later_.emplace(Clock::now() + delay, std::move(task));
+  }
 
  private:
   void Run();
@@ -87,14 +93,15 @@ class Loopback {
   void Read(Connection& c);
 
   std::vector<nolm::base::SslCtx> contexts_;  // by `Certificate`
-  int listener_, wake_;
+  int listener_ = -1;
+  const int wake_;
   std::thread thread_;
   char buffer_[65536];
   std::condition_variable arrived_;
   bool stopping_ = false;
   std::uint64_t last_connection_ = 0;
   std::vector<std::pair<std::uint64_t, std::string>> held_;
-  std::vector<std::function<void()>> later_;
+  std::multimap<Clock::time_point, std::function<void()>> later_;
 };
 
 }  // namespace room_service

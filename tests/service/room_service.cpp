@@ -34,6 +34,14 @@ std::string Encode(const Frame& frame) {
   return bytes;
 }
 
+std::string EncodePush(std::int64_t id, const std::string& text) {
+  linkproto::PushMessageList list;
+  linkproto::PushMessage& message = *list.add_messages();
+  message.set_body(text);
+  message.set_id(id);
+  return Encode({"/p", id, list.SerializeAsString(), 1});
+}
+
 }  // namespace
 
 class RoomService::Impl : public Loopback {
@@ -50,7 +58,8 @@ class RoomService::Impl : public Loopback {
   struct User {
     std::string token;
     std::uint64_t connection = 0;
-    std::map<std::int64_t, std::string> pushes;  // not acknowledged yet
+    std::map<std::int64_t, std::string> pushes;              // the texts that are not acknowledged yet
+    std::function<void(const std::string& text)> elsewhere;  // where they go
     std::map<std::int64_t, Answer> answers;
     std::deque<std::int64_t> answered;  // their ids, the oldest first
   };
@@ -133,7 +142,8 @@ class RoomService::Impl : public Loopback {
     c.user = request.uid();
     user.connection = c.number;
     Reply(c, frame, {""});
-    for (const auto& [id, push] : user.pushes) Send(c, push);
+    user.elsewhere = nullptr;
+    for (const auto& [id, text] : user.pushes) Send(c, EncodePush(id, text));
   }
 
   // A request that was answered before gets the same answer, and does nothing.
@@ -163,13 +173,16 @@ class RoomService::Impl : public Loopback {
   void Push(const std::string& to, std::string_view text) {
     const auto user = users.find(to);
     if (user == users.end()) return;  // somebody without a client
-    linkproto::PushMessageList list;
-    linkproto::PushMessage& message = *list.add_messages();
     const std::int64_t id = NewPushId();
-    message.set_body(std::string(text));
-    message.set_id(id);
-    const auto& push = user->second.pushes[id] = Encode({"/p", id, list.SerializeAsString(), 1});
-    SendTo(to, push);
+    user->second.pushes[id] = text;
+    if (user->second.elsewhere) return Forward(user->second);
+    SendTo(to, EncodePush(id, user->second.pushes[id]));
+  }
+
+  void Forward(User& user) {
+    for (const auto& [id, text] : std::exchange(user.pushes, {}))
+      Later([push = user.elsewhere, text = text] { push(text); });
+    Wake();
   }
 
   const Options options;
@@ -198,6 +211,18 @@ Answer RoomService::Call(const std::string& user, std::string_view url, std::str
 
 void RoomService::Push(const std::string& user, std::string_view text) {
   Loopback::Locked(*impl_)->Push(user, text);
+}
+
+void RoomService::Redirect(const std::string& user, std::function<void(const std::string& text)> push) {
+  std::lock_guard lock(impl_->mutex);
+  impl_->users[user].elsewhere = std::move(push);
+  impl_->Forward(impl_->users[user]);
+}
+
+void RoomService::AddEndpoint(const std::string& type, const std::string& address) {
+  std::lock_guard lock(impl_->mutex);
+  std::string& body = impl_->discovery.body;
+  body.insert(body.size() - 2, Concat(R"(,{"type":")", type, R"(","endpoint":")", address, "\"}"));
 }
 
 void RoomService::PushToRoom(const std::string& room, std::string_view plugin, int type,
@@ -233,6 +258,7 @@ void RoomService::Disturb(const std::string& url, Reply reply, int times) {
 
 void RoomService::ReleaseReplies() { impl_->ReleaseReplies(); }
 void RoomService::DropConnections() { impl_->DropConnections(); }
+void RoomService::Listen(bool on) { impl_->Listen(on); }
 
 void RoomService::Present(Certificate certificate) { Loopback::Locked(*impl_)->certificate = certificate; }
 

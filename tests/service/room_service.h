@@ -7,6 +7,7 @@
 #include <chrono>
 #include <climits>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -93,6 +94,11 @@ class RoomService {
 
   /// Sends a push to one user: the text that the sync data handlers get.
   void Push(const std::string& user, std::string_view text);
+  /// This user's pushes go here from now on, also those that wait, until he registers with this service.
+  /// Called on its thread, without its lock.
+  void Redirect(const std::string& user, std::function<void(const std::string& text)> push);
+  /// Discovery tells of another server. Only rooms are "meta".
+  void AddEndpoint(const std::string& type, const std::string& address);
   /// Sends one of a plugin to everybody in a room.
   void PushToRoom(const std::string& room, std::string_view plugin, int type, std::string_view data);
   void KickOut(const std::string& user, const std::string& message);
@@ -108,6 +114,7 @@ class RoomService {
   void Disturb(const std::string& url, Reply reply, int times = 1);
   void ReleaseReplies();  // the last one first
   void DropConnections();
+  void Listen(bool on);                   // off: all connections end, and none begins; it forgets nothing
   void Present(Certificate certificate);  // to new connections
   void SendFrame(const std::string& user, const Frame& frame);
   void SendBytes(const std::string& user, std::string_view bytes);

@@ -75,7 +75,8 @@ TEST_F(MessagingBackend, SignsInWithTokensOfTheApplicationOnce) {
   EXPECT_EQ(model.five.value, 1);
   EXPECT_EQ(model.uid.value, "u");
   EXPECT_EQ(model.domain.value, "d");
-  EXPECT_FALSE(model.sync_context.has);
+  EXPECT_EQ(registrations[0].metadata.at("sync"), "0,0;0;0;center,1");
+  EXPECT_NE(model.sync_context.value.find("center,1"), std::string::npos);
 }
 
 TEST_F(MessagingBackend, RefusedTokensAreExchangedOnceElseTheApplicationIsAsked) {

@@ -76,10 +76,11 @@ struct Side : UserSide {
     journal.Add(nolm::base::Concat("token? ", reason));
   }
   std::map<std::string, std::string> GetRegHeaders() override { return {{"vhost", "h"}}; }
-  std::shared_ptr<const SyncReceivers> GetReceivers() override { return nullptr; }
+  std::shared_ptr<const SyncReceivers> GetReceivers() override { return receivers; }
   void OnDBError(const WQXError& error) override { journal.Add("db " + error.developerMessage); }
 
   Journal journal;
+  const std::shared_ptr<SyncReceivers> receivers = std::make_shared<SyncReceivers>();
   /// Set before the user is made.
   std::function<void(WQXAuthTokenExpiredReason, nolm::base::Outcome<WQXError, WQXAuthToken>)> give =
       [](auto, auto reply) {

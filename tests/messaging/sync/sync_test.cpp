@@ -106,18 +106,30 @@ struct Handler : WQXSyncPlusPackageDataHandler, WQXSyncPlusBizEventListener, WQX
 const auto kTakes = [](const Handler::Ack& ack) { ack->OnSuccess(); };
 const auto kFails = [](const Handler::Ack& ack) { ack->OnFailed("no"); };
 
+struct Usage final : WQXUtService {
+  bool AddListener(const std::shared_ptr<WQXUtListener>&) override { return false; }
+  bool RemoveListener(const std::shared_ptr<WQXUtListener>&) override { return false; }
+  void RemoveAllListeners() override {}
+  void CommitCount(const std::string& module, const std::string& point, double,
+                   const WQXUtDimensions& extensions) override {
+    journal.Add(Concat(module, ' ', point, ' ', extensions.at("code"), ' ', extensions.at("resaon")));
+  }
+  void CommitStat(const std::string& module, const std::string& point, const WQXUtDimensions&,
+                  const WQXUtMeasures& measures) override {
+    journal.Add(Concat(module, ' ', point, ' ', measures.at("count")));
+  }
+  Journal journal;
+};
+
 // A user who is signed in from its begin to its end.
 class Session {
  public:
   Session(const std::string& folder, std::shared_ptr<SyncPlusRpc> rpc,
           std::shared_ptr<SyncReceivers> receivers, SyncOptions options = {}) {
     options.retry_interval = 20ms;
-    SyncMonitor monitor;
-    monitor.on_error = [this](int code, const std::string& text) { errors.Add(Concat(code, ' ', text)); };
-    monitor.on_delays = [this](auto& measures) { errors.Add(Concat("delays ", measures.at("count"))); };
     service = std::make_shared<WQXSyncServiceImpl>(
         std::make_shared<const SyncUser>(SyncUser{threads.sync.loop(), threads.calls.loop(), std::move(rpc),
-                                                  [receivers] { return receivers; }, monitor, options}),
+                                                  [receivers] { return receivers; }, usage, options}),
         std::vector<WQXSyncProtocolInfo>{{"synca", 70, "room", 0},
                                          {"syncb", 70, "room", 0},
                                          {"synca", 71, "other", 0},
@@ -125,13 +137,9 @@ class Session {
     EXPECT_EQ(service->Open(folder, "", nullptr), 0);
     service->Run();
   }
-  ~Session() {
-    std::promise<void> closed;
-    service->Close({[&] { closed.set_value(); }, [&](auto&) { closed.set_value(); }, {}});
-    closed.get_future().wait();
-  }
+  ~Session() { service->Close(); }
 
-  Journal errors;
+  const std::shared_ptr<Usage> usage = std::make_shared<Usage>();
   SyncThreads threads;
   std::shared_ptr<WQXSyncServiceImpl> service;
 };
@@ -210,7 +218,7 @@ TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
   std::string expected;
   for (int n = 11; n < 70; ++n) expected += Concat(" ", n);
   EXPECT_EQ(all, expected);
-  EXPECT_EQ(session.errors.With("delays 50", 1).size(), 1u);
+  EXPECT_EQ(session.usage->journal.With("quorva_sync quorva_syncDelta 50", 1).size(), 1u);
 }
 
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
@@ -237,11 +245,10 @@ TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
   EXPECT_EQ(heard.With("b "), (std::vector<std::string>{"b 3", "b 3"}));
   heard.Clear();
   Session session(user.path, service, receivers);
-  EXPECT_EQ(service->Push(Make(8, 8)).get(), 200);
   Add("d", 70, {70000});
-  EXPECT_EQ(service->Push(Make(9, 9)).get(), 200);
-  heard.With("d 9", 1);
-  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"d 9"})) << "what was taken or given up is gone";
+  EXPECT_EQ(service->Push(Make(8, 8)).get(), 200);
+  heard.With("d 8", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"d 8"})) << "what was taken or given up is gone";
 }
 
 TEST_F(Sync, WaitsForNobodyWhoIsSilent) {
@@ -259,7 +266,8 @@ TEST_F(Sync, WaitsForNobodyWhoIsSilent) {
   other.data.value[0].bizType = 71;
   EXPECT_EQ(service->Push(other).get(), 200);
   heard.With("b 3", 1);
-  session.errors.With("8 handle data callback timeout:millis=50,biz_type=70,tag=a", 1);
+  session.usage->journal.With(
+      "quorva_sync quorva_error 8 handle data callback timeout:millis=50,biz_type=70,tag=a", 1);
 
   // Nothing is kept of "para": its handlers answer the push, or the long link does when they are silent.
   Package once = Make(1, 2);
@@ -293,8 +301,9 @@ TEST_F(Sync, CanAskBeforeItDiscardsAndAnswerForTheSilent) {
   package.data.value[0].objectType = 1;
   EXPECT_EQ(service->Push(package).get(), 200);
   EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
+  heard.With("b 2", 1);
   EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
-  heard.With("b", 2);
+  heard.With("b 3", 1);
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a gives up 1", "b 2", "b 3"}));
 }
 
@@ -357,7 +366,7 @@ TEST_F(Sync, LivesOnWithAFullDisk) {
     EXPECT_EQ(session.service->GetSyncPoint("synca"), "6,7;2;2;center,1");
     EXPECT_EQ(nolm::base::ReadFile(user.path + "/sync/synca"), point);
     kept->OnSuccess();
-    session.errors.With("5 biz ack failed:topic=synca,biz_type=70", 1);
+    session.usage->journal.With("quorva_sync quorva_error 5 biz ack failed:topic=synca,biz_type=70", 1);
   }
   EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
   heard.With("a 3", 1);

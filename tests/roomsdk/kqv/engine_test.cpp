@@ -458,6 +458,7 @@ TEST_F(Engine, UsesACachedEndpointListOnlyForWhatItWasMadeFor) {
 
 TEST_F(Engine, TriesEveryEndpointAndAsksForOthersWhenNoneLetsAnybodyIn) {
   EngineOptions options;
+  options.backends.erase(KqvEngineType::kMessaging);
   options.login_limit = 300ms;
   options.check_interval = 20ms;
   options.backends[KqvEngineType::kRoom].make = [] {
@@ -482,6 +483,7 @@ TEST_F(Engine, TriesEveryEndpointAndAsksForOthersWhenNoneLetsAnybodyIn) {
 
 TEST_F(Engine, AsksNoMoreWhenNobodyWantsToGetIn) {
   EngineOptions options;
+  options.backends.erase(KqvEngineType::kMessaging);
   options.login_limit = 50ms;
   options.check_interval = 10ms;
   service_.RefuseRegistrations(401, 1000);
@@ -662,7 +664,7 @@ TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   EXPECT_FALSE(engine->IsStarted());
   EXPECT_FALSE(engine->GetKQVManager("ann"));
   EXPECT_EQ(KQVEngine::GetKQVEngine(), nullptr);
-  EXPECT_EQ(KQVEngine::CreateKQVEngine(KqvEngineType::kMessaging), nullptr);
+  EXPECT_EQ(KQVEngine::CreateKQVEngine(KqvEngineType::kNone), nullptr);
   manager->GetAuthService()->Logout(nullptr, TellFailure("out"));
   EXPECT_TRUE(journal_.WaitFor("out -100003 [KQVEngine] SHUTTING DOWN"));
 }
