@@ -10,13 +10,10 @@ namespace tessmar::wqx {
 void SendOverLongLink(nolm::ryx::UserAgent& agent, std::string_view path, nolm::idl::WriteFunction write,
                       nolm::idl::AnswerFunction on_answer,
                       std::function<void(const nolm::base::ErrorResult&)> on_failure) {
-  const auto request = std::make_shared<nolm::ryx::Request>(nolm::base::Concat("/r/Adaptor/", path));
-  request->SetHeader("dt", "p");
-  nolm::idl::WriteMsgpack(&request->body, write);
   const auto handler =
       std::make_shared<nolm::ryx::AnswerHandler>(std::move(on_answer), std::move(on_failure));
   handler->enable_retry = true;
-  agent.SendRequest(request, handler);
+  nolm::ryx::SendModel(agent, nolm::base::Concat("/r/Adaptor/", path), write, handler);
 }
 
 }  // namespace tessmar::wqx

@@ -72,7 +72,8 @@ EventLoop::Task Surely(EventLoop::Task task) {
   const auto call = [run] {
     if (*run) (*run)();
   };
-  const base::Outcome<bool> once(call, [call](bool) { call(); }, false);
+  const base::Outcome<bool> once(
+      call, [call](bool) { call(); }, false);
   return [once] { once.Succeed(); };
 }
 

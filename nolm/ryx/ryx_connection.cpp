@@ -18,6 +18,8 @@ namespace {
 using base::ErrorResult;
 using enum RyxConnectionStatus;
 
+constexpr std::size_t kFrameSize = 512;  // about what a frame without a body takes up
+
 class OwnRequestContext final : public RequestContext {
  public:
   using Answer = std::function<void(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&)>;
@@ -247,6 +249,7 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
     }
     if (!frame || !delegate_) return;
     frame->from_peer = true;
+    frame->credit = transport_->Hold(kFrameSize + frame->body.size());
     if (frame->message_type == Message::Type::kResponse) {
       last_data_time_ = last_recv_time_;
       delegate_->RecvResponseOnRyxConnection(std::static_pointer_cast<Response>(frame));
@@ -266,6 +269,10 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
 }
 
 // ---- Sending ----
+
+void RyxConnection::DidSendOnConnection(const std::string& id, std::int64_t count) {
+  if (IsCurrent(id, "send")) logger_.Debug(log_, ", did send data.len=", count, ", net_cid=", id);
+}
 
 void RyxConnection::SendRequest(const std::shared_ptr<Request>& request) {
   if (request->uri != "/!") last_data_time_ = DateTime::CurrentSteadyClockMillis();

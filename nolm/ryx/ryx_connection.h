@@ -69,7 +69,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
 
   void DidRecvOnConnection(const std::string& id, std::string_view bytes,
                            const std::shared_ptr<TransferContext>& context) override;
-  void DidSendOnConnection(const std::string&, std::int64_t) override {}
+  void DidSendOnConnection(const std::string& id, std::int64_t count) override;
   void ConnectedOnAbstractConnection(const std::string& id) override;
   void ConnectFailedOnAbstractConnection(const std::string& id, const base::ErrorResult& error) override;
   void DisconnectOnAbstractConnection(const std::string& id) override;

@@ -132,7 +132,10 @@ void Session::RecvRequestOnRyxConnection(const std::shared_ptr<Request>& request
 
 void Session::IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) {
   if (const auto listener = context_->listeners.Find(request->uri))
-    return Callback([listener = *listener, request] { listener->OnRecvRequest(request); });
+    return Callback([listener = *listener, request] {
+      listener->OnRecvRequest(request);
+      request->credit = nullptr;  // the answer may take its time, and need others that are still to be read
+    });
   const bool ping = request->uri == "/!";
   const auto response = std::make_shared<Response>(ping ? 200 : 400);
   if (!ping) {

@@ -29,8 +29,10 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
   // behind all that was posted; then the loops end, the callback loop behind the last outcome. A thread that
   // isn't one of theirs waits for it.
   ~UserAgentImpl() override {
-    context_->listeners.Clear();  // they may hold the context
-    if (!started_) return;
+    if (!started_) {
+      context_->listeners.Clear();  // they may hold the context
+      return;
+    }
     NetworkService::GetInstance().RemoveListener(NetworkKey());
     auto ended = std::make_shared<std::promise<void>>();  // ready once nobody holds it any more
     const auto all_ended = ended->get_future();
@@ -39,10 +41,11 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
     bool on_own_thread = context_->session_loop->IsCurrentThread();
     for (const auto& loop : loops) on_own_thread |= loop->IsCurrentThread();
 
-    auto end = [ended, loops, session = std::move(session_),
+    auto end = [ended, loops, session = std::move(session_), context = context_,
                 session_loop = context_->session_loop]() mutable {
       session->Close();
       session = nullptr;
+      context->listeners.Clear();
       for (const auto& loop : loops) loop->QueueTask([ended, loop] { loop->Shutdown(); });
       session_loop->Shutdown();
     };

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <mutex>
 #include <string>
@@ -37,6 +38,18 @@ class Journal {
     EXPECT_TRUE(came) << "waited for " << count << " of: " << text;
     if (!came) found.resize(count);
     return found;
+  }
+  /// How often this very line has come.
+  std::size_t Count(const std::string& line) const {
+    const std::lock_guard lock(mutex_);
+    return static_cast<std::size_t>(std::count(lines_.begin(), lines_.end(), line));
+  }
+  /// Whether it comes so often in time.
+  bool WaitFor(const std::string& line, std::size_t count = 1) {
+    std::unique_lock lock(mutex_);
+    return changed_.wait_for(lock, std::chrono::seconds(20), [&] {
+      return static_cast<std::size_t>(std::count(lines_.begin(), lines_.end(), line)) >= count;
+    });
   }
 
  private:

@@ -79,6 +79,52 @@ TEST(TlsLink, AnswersLeaveBeforeALogout) {
   EXPECT_TRUE(Eventually([&] { return answers == kRounds; }, std::chrono::seconds(5))) << answers;
 }
 
+TEST(TlsLink, AServerWaitsForASlowReader) {
+  constexpr int kParts = 200;
+  TlsPeer server([](const Message& frame, std::string* out) {
+    if (frame.StartLine() == "RYX /reg") return TlsPeer::AnswerAll(frame, out);
+    Response part(102);
+    part.mid = frame.mid;
+    part.body.assign(100'000, 'x');
+    part.zip = true;  // so that it travels in its full length
+    std::string text = part.Dumps(true);
+    text.replace(text.find("zip:true"), 8, "zip:none");
+    for (int i = 0; i < kParts; ++i) *out += text;
+    return TlsPeer::AnswerAll(frame, out);
+  });
+  struct Reader : Outcomes {
+    void OnPartialSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>& part) override {
+      std::lock_guard lock(mutex);
+      ++count;
+      if (slow) parts.push_back(part);
+    }
+    std::mutex mutex;
+    std::vector<std::shared_ptr<Response>> parts;
+    int count = 0;
+    bool slow = true;
+  };
+  const auto owner = std::make_shared<Owner>();
+  const auto agent = CreateUserAgent("");
+  agent->set_delegate(owner);
+  agent->Start(true);
+  const auto reader = std::make_shared<Reader>();
+  agent->SendRequest(std::make_shared<Request>("/r/a"), reader);
+  const auto count = [&] {
+    std::lock_guard lock(reader->mutex);
+    return reader->count;
+  };
+  ASSERT_TRUE(Eventually([&] { return count() > 10; }));
+  std::this_thread::sleep_for(std::chrono::milliseconds(200));
+  EXPECT_LT(count(), kParts / 4) << "more than 1 MB, and what the sockets held";
+  {
+    std::lock_guard lock(reader->mutex);
+    reader->slow = false;
+    reader->parts.clear();
+  }
+  EXPECT_TRUE(Eventually([&] { return reader->text() != ""; }));
+  EXPECT_EQ(count(), kParts);
+}
+
 TEST(TlsLink, AnyEndInAnyStateIsClean) {
   std::atomic<int> round = 0, frames = 0;
   TlsPeer server([&](const Message& frame, std::string* out) {

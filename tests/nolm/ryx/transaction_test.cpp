@@ -220,7 +220,9 @@ TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {
     if (mood == 3) return link->Reply(request, 401);
     if (mood == 4) link->Reply(request, 100);
     if (mood == 5) link->SendBytes("RYX /unknown\nmid:m 0\n\n");
-    if (mood == 6) FakeServer::Answer(link, frame);  // twice
+    if (mood == 6) FakeServer::Answer(link, frame);                          // twice
+    if (mood == 7) link->SendBytes("200\nmid:m 0\nlen:500\n\nhalf a body");  // which swallows what follows
+    if (mood == 8) link->Reply(request, 102, "\xc1");
     FakeServer::Answer(link, frame);
   };
   for (unsigned round = 0; round < 50; ++round) {
@@ -237,7 +239,12 @@ TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {
           const auto action = random() % 10;
           if (action < 2) ++calls;
           if (action == 0) agent->Logout([&] { ++ends; });
-          if (action == 1) agent->CheckAuth([&](bool, const auto&) { ++ends; });
+          if (action == 1) {
+            const auto info = std::make_shared<SubscribeExternInfo>();
+            if (random() % 4 != 0) info->token = [] { return "own"; };
+            info->callback = [&](bool, const auto&) { ++ends; };
+            random() % 2 ? agent->CheckAuth(info->callback) : agent->CheckAuthWithExternInfo(info);
+          }
           if (action == 2) agent->DisconnectOnce();
           if (action == 3) agent->SetEnableAutoAuth(random() % 2);
           if (action < 4) continue;

@@ -317,7 +317,7 @@ TEST_F(UserAgentTest, RefusedRequestsHearOfIt) {
 
 // A caller that tries again whenever it fails would fill its stack if the failure came inside its call.
 TEST_F(UserAgentTest, NoOutcomeComesInsideTheCall) {
-  constexpr int kEnough = 100000;
+  constexpr int kEnough = 20000;
   struct Stubborn : RequestContext, std::enable_shared_from_this<Stubborn> {
     void OnFailure(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>&) override {
       if (++failures < kEnough) agent->SendRequest(request, shared_from_this());

@@ -2,7 +2,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <condition_variable>
 #include <filesystem>
 #include <future>
 #include <thread>
@@ -14,6 +13,10 @@
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 #include "roomsdk/kqv/room_backend.h"
 #include "tests/service/room_service.h"
+#include "tests/support/journal.h"
+#include "tests/support/open_calls.h"
+#include "tests/support/temp_folder.h"
+#include "tests/support/threads.h"
 
 namespace tessmar::kqv {
 namespace {
@@ -21,38 +24,6 @@ namespace {
 using namespace std::chrono_literals;
 using wqx::WQXConnectionStatus;
 using wqx::WQXUserId;
-
-// Texts in the order in which they came, from any thread.
-class Journal {
- public:
-  void Add(const std::string& text) {
-    std::lock_guard lock(mutex_);
-    texts_.push_back(text);
-    more_.notify_all();
-  }
-  std::vector<std::string> Texts() const {
-    std::lock_guard lock(mutex_);
-    return texts_;
-  }
-  void Clear() {
-    std::lock_guard lock(mutex_);
-    texts_.clear();
-  }
-  std::size_t Count(const std::string& text) const {
-    const auto texts = Texts();
-    return std::count(texts.begin(), texts.end(), text);
-  }
-  bool WaitFor(const std::string& text, std::size_t count = 1) {
-    std::unique_lock lock(mutex_);
-    return more_.wait_for(
-        lock, 20s, [&] { return std::count(texts_.begin(), texts_.end(), text) >= std::ptrdiff_t(count); });
-  }
-
- private:
-  mutable std::mutex mutex_;
-  std::condition_variable more_;
-  std::vector<std::string> texts_;
-};
 
 std::string Describe(const WQXError& error) {
   return nolm::base::Concat(error.code, " ", error.reason, error.developerMessage);
@@ -190,13 +161,10 @@ class Engine : public testing::Test {
     deployment.discovery_port = deployment.link_port = service_.port();
     deployment.roots = {service_.ca()};
     nolm::base::SetDeployment(deployment);
-    std::string folder = (std::filesystem::temp_directory_path() / "kqv.XXXXXX").string();
-    data_path_ = mkdtemp(folder.data());
   }
   ~Engine() override {
     KQVEngine::ReleaseKQVEngine();
     zunaloop::SetLogSettings({});
-    std::filesystem::remove_all(data_path_);
   }
 
   // An engine with its settings, not started yet.
@@ -206,7 +174,7 @@ class Engine : public testing::Test {
     settings->SetAppID("app");
     settings->SetAppVersion("1.2");
     settings->SetDeviceId("device");
-    settings->SetDataPath(data_path_);
+    settings->SetDataPath(data_.path);
     settings->SetEnvType(wqx::WQXEnvType::online);
     settings->SetAuthTokenCallback(
         [this](const std::string& uid, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>& answer, int) {
@@ -256,7 +224,7 @@ class Engine : public testing::Test {
   }
 
   room_service::RoomService service_;
-  std::string data_path_;
+  const TempFolder data_;
   std::string token_ = "access";
   Journal journal_;
 };
@@ -278,11 +246,11 @@ TEST_F(Engine, StartsOnceAndTellsItsModulesInTheirOrder) {
   }
   EXPECT_EQ(engine->RegisterModule(std::make_shared<TestModule>("a", journal_)).code, 3);
   engine->CreateKQVManager("ann", nullptr, TellFailure("ann"));
-  engine->GetSettingService()->SetDataPath(data_path_ + "/missing");
+  engine->GetSettingService()->SetDataPath(data_.path + "/missing");
   engine->Start(nullptr, TellFailure("start"));
   ASSERT_TRUE(journal_.WaitFor("start -200001 [KQVEngine] DB INIT FAIL"));
   EXPECT_FALSE(engine->IsStarted());
-  engine->GetSettingService()->SetDataPath(data_path_);
+  engine->GetSettingService()->SetDataPath(data_.path);
   engine->Start(Tell("start"), nullptr);
   engine->Start(nullptr, TellFailure("start"));
   ASSERT_TRUE(journal_.WaitFor("start -100004 [KQVEngine] ENGINE ALREADY STARTED"));
@@ -290,7 +258,7 @@ TEST_F(Engine, StartsOnceAndTellsItsModulesInTheirOrder) {
   engine->OnAppDidEnterBackground();
   ASSERT_TRUE(journal_.WaitFor("a background"));
   KQVEngine::ReleaseKQVEngine();
-  EXPECT_EQ(journal_.Texts(),
+  EXPECT_EQ(journal_.Lines(),
             std::vector<std::string>({"ann -100005 [KQVEngine] ENGINE NOT STARTED",
                                       "start -200001 [KQVEngine] DB INIT FAIL", "a before start app",
                                       "b before start app", "a started", "b started", "start",
@@ -339,10 +307,10 @@ TEST_F(Engine, CarriesAUserFromLoginToRelease) {
 
   engine->ReleaseKQVManager("bob", nullptr, TellFailure("bob"));
   EXPECT_TRUE(journal_.WaitFor("bob -100007 [KQVEngine] KQVManager NOT CREATE"));
-  const std::size_t before = journal_.Texts().size();
+  const std::size_t before = journal_.Lines().size();
   engine->ReleaseKQVManager("ann", Tell("gone"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("gone"));
-  const auto texts = journal_.Texts();
+  const auto texts = journal_.Lines();
   ASSERT_EQ(texts.size(), before + 3) << "the lost request, the module, the caller";
   EXPECT_EQ(texts[before], "-3 100013 Request Abort (Logout) 0");
   EXPECT_EQ(texts[before + 1], "m release ann");
@@ -527,11 +495,11 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   EXPECT_EQ(engine->GetServerTimeClock(), 7);
   EXPECT_EQ(journal_.Count("m init ann"), 1u);
   Ask(*manager, "A/b");
-  EXPECT_EQ(journal_.Texts().back(), "fake: A/b");
+  EXPECT_EQ(journal_.Lines().back(), "fake: A/b");
 
   // Nothing of the old backend comes after the start of the new one.
   const std::string start = "fake: start app tls://other.invalid:7000";
-  const auto texts = journal_.Texts();
+  const auto texts = journal_.Lines();
   EXPECT_EQ(std::vector<std::string>(std::find(texts.begin(), texts.end(), start), texts.end()),
             std::vector<std::string>({start, "fake: login", "status 4", "login", "fake: A/b"}));
 
@@ -543,7 +511,7 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   engine->ReleaseKQVManager("ann", Tell("gone"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("gone"));
   KQVEngine::ReleaseKQVEngine();
-  EXPECT_EQ(journal_.Texts(),
+  EXPECT_EQ(journal_.Lines(),
             std::vector<std::string>({"fake: logout", "fake: user ends", "fake: forgets ann", "out",
                                       "fake: login", "status 4", "login", "fake: user ends", "m release ann",
                                       "gone", "fake: ends", "m released"}));
@@ -740,7 +708,7 @@ TEST_F(Engine, HandsLinesToTheLogHandlerOneByOne) {
                            }));
   log("5");
   ASSERT_TRUE(journal_.WaitFor("5\n"));
-  EXPECT_EQ(journal_.Texts(), std::vector<std::string>({"1\n", "2\n", "3\n", "5\n"}));
+  EXPECT_EQ(journal_.Lines(), std::vector<std::string>({"1\n", "2\n", "3\n", "5\n"}));
 }
 
 // Applications end without a word to the engine. Here its login goes on while all that the process destroys
@@ -755,7 +723,7 @@ TEST_F(Engine, MayRunUntilTheProcessEnds) {
   const auto exit_during_login = [this] {
     const auto engine = Started();
     Manager(*engine, "ann")->GetAuthService()->Login();
-    std::filesystem::remove_all(data_path_);
+    std::filesystem::remove_all(data_.path);
     last_moments = 300ms;
     std::exit(HasFailure());
   };
@@ -765,12 +733,8 @@ TEST_F(Engine, MayRunUntilTheProcessEnds) {
 // Every way in and out at once, also while users change to another backend. Each round ends in another place:
 // in a callback of the engine, of a login or of a request, or outside. Every call has one outcome.
 TEST_F(Engine, EndsAnywhereAtAnyTime) {
-  const auto threads = [] {
-    const std::filesystem::directory_iterator tasks("/proc/self/task");
-    return std::distance(begin(tasks), end(tasks));
-  };
   platform::MainQueue().Post([] {});  // its thread stays
-  const auto before = threads();
+  const auto before = CountThreads();
   for (int round = 0; round < 100; ++round) {
     const int place = round % 5;
     const bool outside = place > 2;
@@ -783,14 +747,7 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
     }
     Journal journal;
     const auto engine = Create(options);
-    std::atomic<int> open = 0;
-    const auto call = [&open] {
-      ++open;
-      return [&open, ended = std::make_shared<std::atomic<bool>>(false)](auto&&...) {
-        EXPECT_FALSE(ended->exchange(true)) << "a second outcome";
-        --open;
-      };
-    };
+    OpenCalls call;
     const auto end_in = [&](int here) {
       if (here != place) return;
       KQVEngine::ReleaseKQVEngine();
@@ -852,11 +809,8 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
     } else {
       ASSERT_TRUE(journal.WaitFor("end"));
     }
-    ASSERT_TRUE(Until([&] { return threads() == before; })) << threads() << " threads in round " << round;
-    std::promise<void> behind;  // what came too late is refused on the main queue
-    platform::MainQueue().Post([&] { behind.set_value(); });
-    behind.get_future().get();
-    EXPECT_EQ(open, 0) << "calls without an outcome in round " << round;
+    ASSERT_TRUE(WaitForThreads(before)) << CountThreads() << " threads in round " << round;
+    EXPECT_EQ(call.Count(), 0) << "calls without an outcome in round " << round;
   }
 }
 
