@@ -16,6 +16,7 @@
 
 #include "messaging/loop/log_message.h"
 #include "roomsdk/transport/linkproto_codec.h"
+#include "tests/service/certificates.h"
 #include "tests/service/room_service.h"
 
 namespace {
@@ -419,9 +420,9 @@ TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
     refusals += line.find("registration refused, status=401") != line.npos;
   };
   zunaloop::SetLogSettings(log);
-  RoomService service, stranger;
+  RoomService service;
   User user(service);
-  user.login.ca_list = {stranger.ca()};
+  user.login.ca_list = {room_service::MakeRoot().Pem()};
   user.Login();
   ASSERT_TRUE(user.Wait([&] { return user.attempts.size() > 3; }));
   EXPECT_EQ(certificates, 1);
