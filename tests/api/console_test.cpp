@@ -14,6 +14,7 @@
 
 #include "platform/json.h"
 #include "tests/service/room_service.h"
+#include "tests/support/temp_folder.h"
 
 namespace {
 
@@ -106,7 +107,6 @@ class Console {
 class ConsoleTest : public testing::Test {
  protected:
   ConsoleTest() { std::ofstream(folder + "/ca.pem") << service.ca(); }
-  ~ConsoleTest() override { std::filesystem::remove_all(folder); }
 
   std::vector<std::string> Arguments(const std::string& user) const {
     return {"--discovery",
@@ -129,10 +129,8 @@ class ConsoleTest : public testing::Test {
             "refresh"};
   }
 
-  const std::string folder = [] {
-    std::string name = (std::filesystem::temp_directory_path() / "console_test.XXXXXX").string();
-    return std::string(mkdtemp(name.data()));
-  }();
+  const TempFolder temp;
+  const std::string& folder = temp.path;
   room_service::RoomService service{{.comment_interval = 1}};
 };
 

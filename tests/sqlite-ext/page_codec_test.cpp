@@ -15,6 +15,7 @@
 #include "nolm/base/file.h"
 #include "sqlite-ext/codec_vfs.h"
 #include "sqlite-ext/halvern_sqlite.h"
+#include "tests/support/temp_folder.h"
 
 namespace {
 
@@ -96,13 +97,7 @@ struct Disk {
 
 class PageCodec : public testing::Test {
  protected:
-  PageCodec() {
-    std::string name = (std::filesystem::temp_directory_path() / "codec.XXXXXX").string();
-    folder = mkdtemp(name.data());
-    path = folder + "/try.db";
-    EXPECT_EQ(sqlite_ext::RegisterCodecVfs(), SQLITE_OK);
-  }
-  ~PageCodec() override { nolm::base::RemoveTree(folder); }
+  PageCodec() { EXPECT_EQ(sqlite_ext::RegisterCodecVfs(), SQLITE_OK); }
 
   std::string Ask(const Key& key, const std::string& sql = "SELECT count(*) FROM t; PRAGMA integrity_check") {
     return Database(path, key)(sql);
@@ -120,7 +115,8 @@ class PageCodec : public testing::Test {
         "");
   }
 
-  std::string folder, path;
+  const TempFolder temp;
+  std::string folder = temp.path, path = folder + "/try.db";
 };
 
 TEST_F(PageCodec, HidesPagesInEveryFile) {

@@ -9,6 +9,7 @@
 #include <fstream>
 
 #include "nolm/base/zip.h"
+#include "tests/support/temp_folder.h"
 
 namespace nolm::base {
 namespace {
@@ -18,12 +19,6 @@ using namespace std::string_literals;
 
 class FileTest : public testing::Test {
  protected:
-  FileTest() {
-    std::string name = testing::TempDir() + "fileXXXXXX";
-    root = mkdtemp(name.data());
-  }
-  ~FileTest() override { RemoveTree(root); }
-
   static int Mode(const fs::path& path) {
     struct stat entry {};
     stat(path.c_str(), &entry);
@@ -31,7 +26,8 @@ class FileTest : public testing::Test {
   }
   std::size_t Entries() const { return std::distance(fs::directory_iterator(root), {}); }
 
-  fs::path root;
+  const TempFolder temp;
+  const fs::path root = temp.path;
 };
 
 TEST_F(FileTest, ReplacesWholeFilesForTheirOwnerOnly) {

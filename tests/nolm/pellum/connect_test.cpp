@@ -127,7 +127,7 @@ TEST(GetHostByNameTest, LeavesLateAnswersBehind) {
   const SocketBreaker open, broken;
   broken.Break();
   std::thread([] {}).join();  // with the first one ThreadSanitizer starts a thread of its own
-  const auto before = Threads();
+  const auto before = CountThreads();
   for (int i = 0; i < 20; ++i) {
     GetHostByName("localhost", milliseconds(0), open, true);
     EXPECT_TRUE(GetHostByName("localhost", milliseconds(10000), broken, true).empty());

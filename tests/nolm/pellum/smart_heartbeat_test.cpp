@@ -7,6 +7,7 @@
 
 #include "nolm/base/file.h"
 #include "platform/network.h"
+#include "tests/support/temp_folder.h"
 
 namespace pellum::link {
 namespace {
@@ -16,15 +17,7 @@ using Millis = SmartHeartbeat::Millis;
 
 class SmartHeartbeatTest : public testing::Test {
  protected:
-  SmartHeartbeatTest() {
-    char folder[] = "/tmp/heartbeat.XXXXXX";
-    folder_ = mkdtemp(folder);
-    file_ = folder_ / "Heartbeat.ini";
-  }
-  ~SmartHeartbeatTest() override {
-    platform::SetNetworkSource(nullptr);
-    nolm::base::RemoveTree(folder_);
-  }
+  ~SmartHeartbeatTest() override { platform::SetNetworkSource(nullptr); }
 
   static void Join(const std::string& wifi) {
     platform::SetNetworkSource(
@@ -43,7 +36,8 @@ class SmartHeartbeatTest : public testing::Test {
     return heartbeat.GetNextHeartbeatInterval();
   }
 
-  std::filesystem::path folder_, file_;
+  const TempFolder temp_;
+  const std::filesystem::path file_ = temp_.path + "/Heartbeat.ini";
 };
 
 TEST_F(SmartHeartbeatTest, FindsTheLongestIntervalOfEachNetwork) {

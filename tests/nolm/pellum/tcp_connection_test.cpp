@@ -222,7 +222,7 @@ TEST_F(TcpConnectionTest, MayGoAtAnyMomentOnAnyThread) {
   TlsServer server(server_);
   ServeAt(server.port());
   for (const auto& loop : {session_loop_, network_loop_}) loop->QueueTask([] {});  // their threads stay
-  const auto threads = Threads() + 1;  // one waits for links that are still writing
+  const auto threads = CountThreads() + 1;  // one waits for links that are still writing
   for (int i = 0; i < 200; ++i) {
     auto connection = Make();
     OnSession([this, connection] {

@@ -16,6 +16,7 @@
 
 #include "nolm/pellum/socket.h"
 #include "tests/service/certificates.h"
+#include "tests/support/threads.h"
 
 /// Listens on a free port. Nobody accepts before somebody asks for it.
 inline pellum::comm::Socket Listen(int backlog) {
@@ -23,20 +24,6 @@ inline pellum::comm::Socket Listen(int backlog) {
   const pellum::comm::SocketAddress any("127.0.0.1", 0);
   if (bind(listener.fd(), any.get(), any.size()) != 0 || listen(listener.fd(), backlog) != 0) abort();
   return listener;
-}
-
-/// How many threads this process has.
-inline std::ptrdiff_t Threads() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
-}
-/// Waits until there are no more than so many.
-inline bool WaitForThreads(std::ptrdiff_t most) {
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-  while (Threads() > most) {
-    if (std::chrono::steady_clock::now() > limit) return false;
-    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-  }
-  return true;
 }
 
 class TlsServer {

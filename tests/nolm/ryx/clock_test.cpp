@@ -8,6 +8,7 @@
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/run_time_center.h"
 #include "nolm/ryx/setting.h"
+#include "tests/support/temp_folder.h"
 
 using namespace nolm::ryx;
 
@@ -52,8 +53,8 @@ TEST_F(ClockTest, APingIsDueAfterAnIntervalOfSilence) {
 }
 
 TEST_F(ClockTest, TheServersTimeOutlivesTheProcess) {
-  std::string root = std::filesystem::temp_directory_path() / "ryx-XXXXXX";
-  ASSERT_TRUE(mkdtemp(root.data()));
+  const TempFolder temp;
+  const std::string& root = temp.path;
   Setting::Update([&](Setting& setting) { setting.root_path = root; });
   wall = 1'000'000;
   steady = 50;
@@ -79,7 +80,6 @@ TEST_F(ClockTest, TheServersTimeOutlivesTheProcess) {
     ASSERT_TRUE(nolm::base::ReplaceFile(root + "/runtime_cache.json", damaged));
     EXPECT_EQ(RunTimeCenter().service_time(), wall);
   }
-  std::filesystem::remove_all(root);
 }
 
 }  // namespace

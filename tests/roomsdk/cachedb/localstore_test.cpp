@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "tests/support/temp_folder.h"
+
 namespace {
 
 using cachedb::DBErrorCode;
@@ -18,15 +20,7 @@ namespace fs = std::filesystem;
 
 class LocalStoreTest : public testing::Test {
  protected:
-  LocalStoreTest() {
-    std::string name = (fs::temp_directory_path() / "cachedb.XXXXXX").string();
-    folder = mkdtemp(name.data());
-    file = folder + "/kelmosdk_cache.db";
-  }
-  ~LocalStoreTest() override {
-    LocalStore::Uninit();
-    fs::remove_all(folder);
-  }
+  ~LocalStoreTest() override { LocalStore::Uninit(); }
 
   static std::string Read(const std::string& path) {
     std::ifstream in(path, std::ios::binary);
@@ -36,7 +30,8 @@ class LocalStoreTest : public testing::Test {
     std::ofstream(path, std::ios::binary) << bytes;
   }
 
-  std::string folder, file;
+  const TempFolder temp;
+  const std::string folder = temp.path, file = folder + "/kelmosdk_cache.db";
 };
 
 TEST_F(LocalStoreTest, KeepsValuesAcrossClosing) {

@@ -137,13 +137,7 @@ World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
                               const std::lock_guard lock(mutex_);
                               log_ += std::to_string(severity) + line.substr(line.find(' '));
                             }});
-  nolm::base::Deployment deployment;
-  deployment.discovery_host = deployment.link_host = service.host();
-  deployment.discovery_port = deployment.link_port = service.port();
-  deployment.roots = {service.ca()};
-  nolm::base::SetDeployment(deployment);
-  std::string folder = (std::filesystem::temp_directory_path() / "network.XXXXXX").string();
-  data_path_ = mkdtemp(folder.data());
+  nolm::base::SetDeployment(service.deployment());
 
   Start(KQVEngine::CreateKQVEngine(KqvEngineType::kRoom), modules);
 }
@@ -154,7 +148,7 @@ void World::Start(std::shared_ptr<KQVEngine> next,
   const auto settings = engine->GetSettingService();
   settings->SetAppID("app");
   settings->SetDeviceId("device");
-  settings->SetDataPath(data_path_);
+  settings->SetDataPath(data_.path);
   settings->SetAuthTokenCallback(
       [](const std::string&, const std::shared_ptr<WQXAuthTokenGotCallback>& answer, int) {
         answer->OnSuccess({"token", "refresh"});
@@ -172,7 +166,6 @@ void World::Start(std::shared_ptr<KQVEngine> next,
 World::~World() {
   KQVEngine::ReleaseKQVEngine();
   zunaloop::SetLogSettings({});
-  std::filesystem::remove_all(data_path_);
 }
 
 void World::Login() {

@@ -10,6 +10,7 @@
 #include "roomsdk/kqv/kqv_engine.h"
 #include "roomsdk/network/rpc.h"
 #include "tests/service/room_service.h"
+#include "tests/support/temp_folder.h"
 
 inline const tessmar::wqx::WQXUserId kUser{"u1", "app"};  // the only one there is
 
@@ -40,7 +41,7 @@ class World {
   void Start(std::shared_ptr<tessmar::kqv::KQVEngine> next,
              const std::vector<std::shared_ptr<tessmar::wqx::WQXModuleInfo>>& modules);
 
-  std::string data_path_;
+  const TempFolder data_;
   std::mutex transport_mutex_, mutex_;
   std::string log_;
 };

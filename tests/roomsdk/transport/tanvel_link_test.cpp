@@ -18,6 +18,7 @@
 #include "roomsdk/transport/linkproto_codec.h"
 #include "tests/service/certificates.h"
 #include "tests/service/room_service.h"
+#include "tests/support/threads.h"
 
 namespace {
 
@@ -511,14 +512,10 @@ TEST(TanvelLink, LeavesAnAddressThatTheDeviceHasLost) {
   close(socket);
 }
 
-std::size_t Threads() {
-  return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}));
-}
-
 TEST(TanvelLink, LivesThroughManyShortLives) {
   RoomService service;
   service.SetAnswer(kCall, {});
-  const std::size_t threads = Threads();
+  const std::size_t threads = CountThreads();
   std::atomic<int> rounds = 200;
   std::vector<std::jthread> workers;
   for (int worker = 0; worker < 4; ++worker)
@@ -547,8 +544,7 @@ TEST(TanvelLink, LivesThroughManyShortLives) {
     });
   workers.clear();
   // One that asks the system for its addresses isn't waited for.
-  for (int i = 0; i < 1000 && Threads() != threads; ++i) std::this_thread::sleep_for(1ms);
-  EXPECT_EQ(Threads(), threads);
+  EXPECT_TRUE(WaitForThreads(threads));
 }
 
 }  // namespace
