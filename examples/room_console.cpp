@@ -22,7 +22,7 @@
 #include "nolm/base/text.h"
 #include "platform/json.h"
 #include "platform/rtc_engine.h"
-#include "tests/service/room_service.h"
+#include "tests/service/long_link_service.h"
 
 using namespace std::chrono_literals;
 using nolm::base::Printable;  // others write what a terminal would take for its own commands
@@ -37,7 +37,8 @@ constexpr auto kAnswerLimit = 90s;  // the SDK itself gives up before
 constexpr auto kLeaveLimit = 5s;
 constexpr auto kLikesLimit = 2600ms;  // likes travel together, after this time at the latest
 
-constexpr const char* kUsage = R"(usage: room_console --demo [--json]
+constexpr const char* kUsage =
+    R"(usage: room_console --demo [--closed] [--json]       (closed: the room link signs nobody in)
        room_console --discovery HOST:PORT --ca FILE --app-id A --app-key K --device D --data DIR
                     --user U --access-token T --refresh-token R [--json | --text]
 commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
@@ -48,7 +49,7 @@ commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick U
 // ---- Options ----
 
 struct Options {
-  bool demo = false, json = !isatty(STDOUT_FILENO);
+  bool demo = false, closed = false, json = !isatty(STDOUT_FILENO);
   std::string discovery, ca, app_id, app_key, device, data, user, access_token, refresh_token;
 };
 
@@ -70,6 +71,8 @@ std::string ReadOptions(int argc, char** argv, Options* options) {
         std::find_if(std::begin(texts), std::end(texts), [&](auto& t) { return t.first == name; });
     if (name == "--demo") {
       options->demo = true;
+    } else if (name == "--closed") {
+      options->closed = true;
     } else if (name == "--json") {
       json = true;
     } else if (name == "--text") {
@@ -779,12 +782,16 @@ int main(int argc, char** argv) {
   Options options;
   std::string problem = ReadOptions(argc, argv, &options);
   std::optional<room_service::RoomService> service;
+  std::optional<room_service::LongLinkService> long_link;
   if (problem.empty() && options.demo) {
     service.emplace();
+    long_link.emplace(&*service);
+    long_link->SetAnswer("/r/Adaptor/CloudConfig/getQloxConfig", {"\x80"});
+    if (options.closed) service->Disturb("/reg", room_service::Reply::kLose, INT_MAX);
     std::string folder = (std::filesystem::temp_directory_path() / "halvern-demo-XXXXXX").string();
     if (!mkdtemp(folder.data())) problem = "no temporary folder";
-    options = {true,          options.json, {},      {},      "demo",   "demo-key",
-               "demo-device", folder,       "alice", "token", "refresh"};
+    options = {true,       options.closed, options.json, {},      {},      "demo",
+               "demo-key", "demo-device",  folder,       "alice", "token", "refresh"};
     HalvernDeployment deployment;
     deployment.discovery_host = service->host();
     deployment.discovery_port = service->port();
@@ -800,6 +807,8 @@ int main(int argc, char** argv) {
 
   RegisterHostEngines();
   const auto console = std::make_shared<Console>(options);
+  if (options.closed)
+    console->Print("The room link signs nobody in. In ten seconds the session takes another road.");
   console->Start();
   const bool well = !service || ShowSession(*console, *service);
   if (!service || isatty(STDIN_FILENO)) {

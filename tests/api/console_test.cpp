@@ -274,5 +274,8 @@ TEST_F(ConsoleTest, RefusesBadOptions) {
 }
 
 TEST_F(ConsoleTest, ShowsASession) { EXPECT_EQ(Console({"--demo"}).End(), 0); }
+TEST_F(ConsoleTest, ShowsASessionThatTakesTheOtherRoad) {
+  EXPECT_EQ(Console({"--demo", "--closed"}).End(), 0);
+}
 
 }  // namespace

@@ -48,7 +48,7 @@ std::int64_t Now() {
 
 class LongLinkService::Impl : public Loopback, public std::enable_shared_from_this<Impl> {
  public:
-  explicit Impl(RoomService* rooms) : rooms(rooms) { Start(); }
+  explicit Impl(RoomService* rooms) : Loopback(rooms ? rooms->root() : nullptr), rooms(rooms) { Start(); }
   ~Impl() { Stop(); }
 
   struct User {

@@ -18,7 +18,8 @@ namespace room_service {
 /// "synca", which counts them; what he refuses or leaves open is pushed again.
 class LongLinkService {
  public:
-  /// Without rooms, the modules' calls are unknown. They outlive the service, and their discovery names it.
+  /// Without rooms, the modules' calls are unknown. They outlive the service, their discovery names it, and
+  /// who trusts them trusts it too.
   explicit LongLinkService(RoomService* rooms = nullptr);
   ~LongLinkService();
 

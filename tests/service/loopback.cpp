@@ -24,13 +24,15 @@ bool Waits(Loopback::Connection& c, int result) {
 
 Loopback::Connection::~Connection() { close(socket); }
 
-Loopback::Loopback() : port(0), wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-  static const Identity& root = *new Identity(MakeRoot());  // who trusts one service trusts them all
-  ca = root.Pem();
+Loopback::Loopback(std::shared_ptr<const Identity> trusted)
+    : root(trusted ? std::move(trusted) : std::make_shared<const Identity>(MakeRoot())),
+      ca(root->Pem()),
+      port(0),
+      wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
   const char* const names = "IP:127.0.0.1,DNS:localhost";
-  contexts_.push_back(ServerContext(MakeServer(root, names)));
-  contexts_.push_back(ServerContext(MakeServer(root, "DNS:elsewhere.invalid")));
-  contexts_.push_back(ServerContext(MakeServer(root, names, true)));
+  contexts_.push_back(ServerContext(MakeServer(*root, names)));
+  contexts_.push_back(ServerContext(MakeServer(*root, "DNS:elsewhere.invalid")));
+  contexts_.push_back(ServerContext(MakeServer(*root, names, true)));
   contexts_.push_back(ServerContext(MakeServer(MakeRoot(), names)));
 
   std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes with write()

@@ -49,7 +49,8 @@ class Loopback {
     Service& service;
   };
 
-  Loopback();
+  /// Its certificates come from this root, else from a new one.
+  explicit Loopback(std::shared_ptr<const Identity> trusted = nullptr);
   virtual ~Loopback();
 
   void Start();
@@ -67,7 +68,8 @@ class Loopback {
   void DropConnections();
   std::vector<Frame> WaitFor(std::string_view url, std::size_t count, std::chrono::milliseconds limit);
 
-  std::string ca;
+  const std::shared_ptr<const Identity> root;
+  const std::string ca;
   std::uint16_t port;
 
   std::mutex mutex;  // guards the rest

@@ -197,6 +197,7 @@ RoomService::~RoomService() = default;
 
 std::uint16_t RoomService::port() const { return impl_->port; }
 const std::string& RoomService::ca() const { return impl_->ca; }
+std::shared_ptr<const Identity> RoomService::root() const { return impl_->root; }
 
 std::vector<Frame> RoomService::Received(std::string_view url) const { return WaitFor(url, 0); }
 

@@ -18,6 +18,8 @@
 
 namespace room_service {
 
+struct Identity;
+
 struct Options {
   std::string owner = {};                            // of every room; nobody: whoever enters it first
   std::vector<std::string> plugins{"chat", "live"};  // the instances that a new room has
@@ -70,6 +72,7 @@ class RoomService {
   std::string host() const { return "127.0.0.1"; }
   std::uint16_t port() const;
   const std::string& ca() const;  // PEM
+  std::shared_ptr<const Identity> root() const;
   /// Discovery and the room link, which share the port.
   nolm::base::Deployment deployment() const {
     return {.discovery_host = host(),

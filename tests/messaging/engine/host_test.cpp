@@ -137,6 +137,35 @@ TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
   EXPECT_EQ(journal.With("make").back(), "make 16 manager not exist.");  // who was stuck until then
 }
 
+TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
+  struct Handler final : WQXSyncPlusPackageDataHandler {
+    explicit Handler(Journal& journal) : journal(journal) {}
+    std::vector<std::int32_t> OnSupportTypes() override { return {70000}; }
+    std::string OnGetTag() override { return "handler"; }
+    void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend&,
+                    const std::shared_ptr<WQXSyncPlusAck>& ack) override {
+      for (const auto& item : items) journal.Add("pushed " + item.data);
+      ack->OnSuccess();
+    }
+    Journal& journal;
+  };
+  const auto engine = Create();
+  engine->RegisterModule(std::make_shared<Module>("room", journal));  // who wants "synca"
+  Start(*engine);
+  const auto manager = MakeUser(*engine, {"u", "d"});
+  const auto sync = manager->GetSyncService();
+  const auto handler = std::make_shared<Handler>(journal);
+  EXPECT_FALSE(sync->AddSyncDataHandler(71, handler)) << "nobody serves it";
+  EXPECT_FALSE(sync->AddSyncTopicEventListener("nothing", nullptr));
+  EXPECT_TRUE(sync->AddSyncDataHandler(70, handler));
+  service.Publish("u", "one");
+  manager->GetAuthService()->Login();
+  EXPECT_EQ(journal.With("pushed", 1), Lines{"pushed one"});
+  EXPECT_TRUE(sync->RemoveSyncDataHandler(70, handler));
+  WQXEngine::ReleaseWQXEngine();
+  EXPECT_FALSE(sync->AddSyncDataHandler(70, handler));
+}
+
 TEST_F(HostedEngine, TheEleventhUserIsRefused) {
   const auto engine = Create();
   Start(*engine);

@@ -1,0 +1,117 @@
+// Pushed data over real links, while the service at the other end loses pushes, drops, stalls and restarts.
+#include <gtest/gtest.h>
+
+#include <future>
+#include <numeric>
+#include <random>
+
+#include "messaging/engine/wqx_engine_impl.h"
+#include "messaging/sync/sync_models.h"
+#include "tests/messaging/engine/long_link_world.h"
+
+namespace tessmar::wqx {
+namespace {
+
+using namespace std::chrono_literals;
+using nolm::base::Concat;
+using Lines = std::vector<std::string>;
+
+struct Ear final : WQXSyncPlusPackageDataHandler {
+  Ear(std::int32_t type, std::function<void(const WQXSyncData&)> hear, bool answers = true)
+      : type(type), hear(std::move(hear)), answers(answers) {}
+  std::vector<std::int32_t> OnSupportTypes() override { return {type}; }
+  std::string OnGetTag() override { return "ear"; }
+  void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend&,
+                  const std::shared_ptr<WQXSyncPlusAck>& ack) override {
+    for (const auto& item : items) hear(item);
+    if (answers) ack->OnSuccess();
+  }
+  const std::int32_t type;
+  const std::function<void(const WQXSyncData&)> hear;
+  const bool answers;
+};
+
+struct SyncOverTheLongLink : testing::Test, LongLinkWorld {
+  ~SyncOverTheLongLink() override {
+    std::promise<void> ended;
+    engine->End({[&] { ended.set_value(); }, nullptr, {}});
+    ended.get_future().get();
+  }
+  void SignIn() {
+    Settings settings = MakeSettings();
+    settings.sync_protocols = {{"synca", 70, "room", 0}, {"para", 10001, "room", 1}};
+    engine->Use(settings);
+    engine->Start(Note(side->journal, "started"));
+    side->journal.With("started", 1);
+    std::promise<std::shared_ptr<BackendUser>> made;
+    engine->MakeUser({"u", "d"}, side, {[&](const auto& user) { made.set_value(user); }, nullptr, {}});
+    user = made.get_future().get();
+    user->Login();
+    side->journal.With("status 4", 1);
+  }
+  int Push(const std::string& topic, const std::string& bytes) {
+    std::promise<int> status;
+    service.Push("u", "/s/" + topic, bytes, [&](int code) { status.set_value(code); });
+    return status.get_future().get();
+  }
+
+  const std::shared_ptr<Side> side = std::make_shared<Side>();
+  const std::shared_ptr<WQXEngineImpl> engine = std::make_shared<WQXEngineImpl>();
+  std::shared_ptr<BackendUser> user;
+};
+
+TEST_F(SyncOverTheLongLink, AnswersEachPushForItself) {
+  Journal heard;
+  const auto hear = [&](const WQXSyncData& item) { heard.Add(item.data + " " + item.serveId); };
+  side->receivers->AddSyncDataHandler(10001, std::make_shared<Ear>(1, hear));
+  side->receivers->AddSyncDataHandler(10001, std::make_shared<Ear>(2, hear, false));
+  SignIn();
+  const auto once = [](std::int32_t type) {
+    nolmidl::SyncPushPackageModel package;
+    package.data = std::vector<nolmidl::SyncDataModel>{{type, std::string("x"), 10001, std::string("trace")}};
+    std::string bytes;
+    nolm::idl::Pack(nolmidl::SyncPushModel{package, {}, {}}, &bytes);
+    return bytes;
+  };
+  EXPECT_EQ(Push("para", once(1)), 200);
+  EXPECT_EQ(heard.Lines(), Lines{"x trace"});
+  EXPECT_EQ(Push("synca", "no push"), 400);
+  EXPECT_EQ(Push("nothing", once(1)), 400);
+  EXPECT_EQ(Push("para", once(2)), 408) << "whose handler is silent";
+}
+
+TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
+  constexpr int kObjects = 3000;
+  std::vector<int> heard, expected(kObjects);
+  std::iota(expected.begin(), expected.end(), 0);
+  std::promise<void> all;
+  side->receivers->AddSyncDataHandler(70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) {
+                                        heard.push_back(std::stoi(item.data));
+                                        if (heard.back() == kObjects - 1) all.set_value();
+                                      }));
+  SignIn();
+  std::mt19937 random(1);
+  for (int n = 0; n < kObjects; ++n) {
+    service.Publish("u", std::to_string(n));
+    if (random() % 20 == 0) service.Disturb("/s/synca", room_service::Reply::kLose, 1 + random() % 3);
+    if (n % 500 == 100) service.DropConnections();
+    if (n % 500 == 250) {
+      service.Listen(false);
+      std::this_thread::sleep_for(200ms);
+      service.Listen(true);
+    }
+    if (n % 1000 == 400) {
+      service.Present(room_service::Certificate::kSilence);
+      service.DropConnections();
+      std::this_thread::sleep_for(500ms);
+      service.Present(room_service::Certificate::kGood);
+      service.DropConnections();
+    }
+    std::this_thread::sleep_for(1ms);
+  }
+  EXPECT_EQ(all.get_future().wait_for(100s), std::future_status::ready);
+  EXPECT_EQ(heard, expected);
+}
+
+}  // namespace
+}  // namespace tessmar::wqx
