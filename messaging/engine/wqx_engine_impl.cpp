@@ -12,6 +12,7 @@
 #include "nolm/pellum/over_pellum_config.h"
 #include "nolm/ryx/run_time_center.h"
 #include "nolm/ryx/ryx_manager.h"
+#include "nolm/translate/translate_service.h"
 
 namespace tessmar::wqx {
 
@@ -82,6 +83,7 @@ void LongLinkUse::Apply(const Settings& settings) {
                                         ConnectionPlugType::fennick_file_plugin);
     setting.moravel_service_factory = nolm::ryx::MakeMoravelService;
     setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = nolm::ryx::MakeFileService;
+    setting.speech_service_factory = nolm::ryx::MakeTranslateService;
   });
 }
 

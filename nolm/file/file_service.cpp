@@ -45,7 +45,7 @@ bool IsValid(const std::shared_ptr<Task>& task, ErrorResult* error) {
 }
 
 class FileServiceImpl final : public FileServiceInterface,
-                              public CommonTransactionManagerDelegate,
+                              public ServiceJobDelegate,
                               public std::enable_shared_from_this<FileServiceImpl> {
  public:
   explicit FileServiceImpl(std::shared_ptr<UserContext> context) : context_(std::move(context)) {}
@@ -86,7 +86,7 @@ class FileServiceImpl final : public FileServiceInterface,
   bool OnCheckIfReady(const Job& job, ErrorResult* error) override {
     if (const std::string token = context_->Token(); !token.empty()) {
       token_requested_ = false;
-      File(job).TakeToken(token);
+      static_cast<FileTransaction&>(*job).TakeToken(token);
       return true;
     }
     *error = Error(ErrorCode::kNoAuthToken, "file service with empty auth_token");
@@ -94,17 +94,11 @@ class FileServiceImpl final : public FileServiceInterface,
       context_->CallBack([context = context_, error = *error] { context->RequireToken(error); });
     return false;
   }
-  void OnStart(const Job& job) override { File(job).Start(); }
-  void OnPreProcess(const Job& job) override { File(job).PreProcess(); }
-  void OnProcess(const Job& job) override { File(job).Process(); }
-  void OnComplete(const Job& job) override { File(job).Complete(); }
   ErrorResult OnExpired(const Job&, std::int64_t) override {
     return Error(ErrorCode::kTimeout, "file task trigger local timeout(4minutes) ");
   }
 
  private:
-  static FileTransaction& File(const Job& job) { return static_cast<FileTransaction&>(*job); }
-
   template <class Transaction>
   void Begin(const std::shared_ptr<typename Transaction::Task>& task,
              const typename Transaction::Callbacks& callbacks) {

@@ -76,7 +76,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
                     const std::shared_ptr<Response>& response) override {
     if (!started_) return logger().Error("useragent is stopped, send response failed .");
     if (!request || !response) return logger().Warn("UserAgent::SendResponse, invalid param");
-    Post([request, response](Session& session) { session.SendResponse(request, response); });
+    context_->SendResponse(request, response);
   }
 
   bool Subscribe(const std::string& uri, const std::shared_ptr<PushListenerBase>& listener) override {

@@ -80,6 +80,13 @@ void UserContext::SendRequest(const std::shared_ptr<Request>& request,
   });
 }
 
+void UserContext::SendResponse(const std::shared_ptr<Request>& request,
+                               const std::shared_ptr<Response>& response) const {
+  session_loop->AddTask([weak = session, request, response] {
+    if (const auto session = weak.lock()) session->SendResponse(request, response);
+  });
+}
+
 void UserContext::TellServices(std::function<void(AgentService&)> call) const {
   for (const auto& weak : services)
     file_service_loop->QueueTask([weak, call] {

@@ -46,9 +46,10 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   /// has not started or its threads have ended.
   void CallBack(EventLoop::Task callback) const;
 
-  /// What `UserAgent::SendRequest` does. The agent's services send with this, and never hold the agent
-  /// itself: whoever drops its last reference waits for the end of their jobs.
+  /// What the user agent's do. The agent's services send with these, and never hold the agent itself: whoever
+  /// drops its last reference waits for the end of their jobs.
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
+  void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) const;
 
   /// Calls each of the agent's services on their loop.
   void TellServices(std::function<void(AgentService& service)> call) const;

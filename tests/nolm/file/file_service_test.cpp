@@ -13,7 +13,7 @@
 #include "nolm/idl/model.h"
 #include "tests/nolm/file/file_store.h"
 #include "tests/nolm/ryx/fake_server.h"
-#include "tests/nolm/ryx/owner.h"
+#include "tests/nolm/ryx/heard.h"
 
 namespace nolm::ryx {
 namespace {
@@ -64,31 +64,11 @@ class FileService : public testing::Test {
     std::filesystem::remove_all(folder);
   }
 
-  /// What a task's caller hears, in one text.
-  struct Heard {
-    void Note(const std::string& what) {
-      std::lock_guard lock(mutex);
-      all += what + "; ";
-    }
-    std::string text() {
-      std::lock_guard lock(mutex);
-      return all;
-    }
-    std::mutex mutex;
-    std::string all;
-  };
-  using HeardPtr = std::shared_ptr<Heard>;
-  static bool Hears(const HeardPtr& heard, const std::string& text) {
-    const bool as_expected = Eventually([&] { return heard->text() == text; }, std::chrono::seconds(20));
-    EXPECT_EQ(heard->text(), text);
-    return as_expected;
-  }
-
   /// Notes the records of files that have ended.
   struct Trace : service::TraceInterface, Heard {
     void CommitStat(const std::string&, const std::string& point, const Dimensions& dimensions,
                     const std::map<std::string, double>&) override {
-      if (point == "file_trans") Note(dimensions.at("role") + " " + dimensions.at("has_md5"));
+      if (point == "file_trans") Add(dimensions.at("role") + " " + dimensions.at("has_md5"));
     }
   };
 
@@ -96,12 +76,12 @@ class FileService : public testing::Test {
   HeardPtr Send(const std::shared_ptr<Task>& task, std::string (*describe)(const Result&)) {
     const auto heard = std::make_shared<Heard>();
     agent->SendRequest(
-        task, [=] { heard->Note("start"); },
+        task, [=] { heard->Add("start"); },
         [=](const FileProgress& progress) {
-          heard->Note(base::Concat(progress.current_size, "/", progress.total_size));
+          heard->Add(base::Concat(progress.current_size, "/", progress.total_size));
         },
-        std::function([=](const Result& result) { heard->Note(describe(result)); }),
-        [=](const ErrorResult& error) { heard->Note(error.code + " " + error.developMessage); });
+        std::function([=](const Result& result) { heard->Add(describe(result)); }),
+        [=](const ErrorResult& error) { heard->Add(error.code + " " + error.developMessage); });
     return heard;
   }
   HeardPtr Upload(const std::shared_ptr<FileUploadTask>& task) {
@@ -359,10 +339,10 @@ TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {
     const DownloadCallbacks callbacks(
         context, nullptr,
         [=](const FileProgress& progress) {
-          heard->Note(base::Concat(progress.current_size, "/", progress.total_size));
+          heard->Add(base::Concat(progress.current_size, "/", progress.total_size));
         },
-        [=](const FileDownloadResult& result) { heard->Note(result.data_); },
-        [=](const ErrorResult& error) { heard->Note(error.code); });
+        [=](const FileDownloadResult& result) { heard->Add(result.data_); },
+        [=](const ErrorResult& error) { heard->Add(error.code); });
     context->file_service_loop->QueueTask([=] { made.lock()->Download(task, callbacks); });
     Ask(0).Reply(102, Part(5, "567", 8));  // it has overtaken the other
     Ask(0).Reply(200, Part(offset, "01234", 8));

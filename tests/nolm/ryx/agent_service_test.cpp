@@ -8,7 +8,7 @@
 #include "nolm/ryx/common_transaction.h"
 #include "nolm/ryx/push_listener.h"
 #include "tests/nolm/ryx/fake_server.h"
-#include "tests/nolm/ryx/owner.h"
+#include "tests/nolm/ryx/heard.h"
 
 namespace nolm::ryx {
 namespace {
@@ -95,33 +95,17 @@ struct AgentServiceTest : testing::Test {
     agent->set_delegate(owner);
   }
 
-  /// What a job's caller hears.
-  struct Heard {
-    std::string text() {
-      std::lock_guard lock(mutex);
-      return all;
-    }
-    void Note(const std::string& what) {
-      std::lock_guard lock(mutex);
-      all += what + "; ";
-    }
-    std::mutex mutex;
-    std::string all;
-  };
-  std::shared_ptr<Heard> Upload(const std::string& id, const std::string& biz_type = "im") {
+  HeardPtr Upload(const std::string& id, const std::string& biz_type = "im") {
     const auto heard = std::make_shared<Heard>();
     const auto task = std::make_shared<FileUploadTask>();
     task->task_id = id;
     task->biz_type = biz_type;
     agent->SendRequest(
-        task, [=] { heard->Note("start"); },
-        [=](const FileProgress& progress) { heard->Note(std::to_string(progress.current_size)); },
-        [=](const FileUploadResult& result) { heard->Note(result.media_id); },
-        [=](const ErrorResult& error) { heard->Note(error.code); });
+        task, [=] { heard->Add("start"); },
+        [=](const FileProgress& progress) { heard->Add(std::to_string(progress.current_size)); },
+        [=](const FileUploadResult& result) { heard->Add(result.media_id); },
+        [=](const ErrorResult& error) { heard->Add(error.code); });
     return heard;
-  }
-  static bool Hears(const std::shared_ptr<Heard>& heard, const std::string& text) {
-    return Eventually([&] { return heard->text() == text; }, std::chrono::seconds(20));
   }
 
   FakeServer server;  // outlives the agent
