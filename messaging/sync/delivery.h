@@ -31,6 +31,7 @@ struct SyncOptions {
   bool answers_for_silent = false;  // who doesn't answer in time has succeeded
   Time request_timeout{30000};
   Time answer_timeout{20000};  // for handlers of what couldn't be stored
+  Time close_timeout{3000};    // for handlers that are just being called
 };
 
 /// What the parts of a user's sync share.

@@ -74,21 +74,22 @@ void WQXSyncServiceImpl::Close() {
   Log(kInfo, "[sync]close sync plus manager");
   const auto run = [](nolm::base::TaskLoop& loop, std::function<void()> task) {
     auto done = std::make_shared<std::promise<void>>();  // which ends the wait too when the task is dropped
-    const auto ended = done->get_future();
+    auto ended = done->get_future();
     loop.Post([done = std::move(done), task = std::move(task)] {
       task();
       done->set_value();
     });
-    ended.wait();
+    return ended;
   };
   run(*user_->sync, [this] {
     for (const auto& channel : channels_) channel->Close();
-  });
-  run(*user_->calls, [] {});  // behind the handlers that are called already, and their answers
+  }).wait();
+  // Behind the handlers that are called already, and their answers, unless one of them doesn't come back.
+  run(*user_->calls, [] {}).wait_for(user_->options.close_timeout);
   run(*user_->sync, [this] {
     channels_.clear();
     unreliable_channels_.clear();
-  });
+  }).wait();
 }
 
 std::string WQXSyncServiceImpl::GetSyncPoint(const std::string& topic) const {

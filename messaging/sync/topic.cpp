@@ -45,16 +45,23 @@ void SyncPlusTopicChannel::Close() {
 
 void SyncPlusTopicChannel::Push(SyncPush push) {
   Log(kInfo, "[sync]startDownSync topic=", topic_);
-  if (closed_ || waiting_.size() >= kMostWaiting)
+  if (waiting_.size() >= kMostWaiting) Next();
+  if (closed_ || waiting_.size() >= kMostWaiting) {
+    missed_ = true;
     return Log(kWarning, "[sync]startDownSync putTaskToQueue failed topic=", topic_);
+  }
   if (IsTooLong(push)) push.answer(200);
   waiting_.push_back(std::move(push));
   PostNext();  // behind the pushes that are here already, so that they can go together
 }
 
 void SyncPlusTopicChannel::Next() {
-  if (busy_ || waiting_.empty()) return;
+  if (busy_ || (waiting_.empty() && !missed_)) return;
   busy_ = true;
+  if (waiting_.empty()) {
+    missed_ = false;
+    return Pull(false);
+  }
   const SyncPush push = std::move(waiting_.front());
   waiting_.pop_front();
   Work(push);

@@ -18,9 +18,8 @@ namespace tessmar::wqx {
 /// How far a user has got, by topic. A registration reads it from its own thread.
 using SyncPoints = nolm::base::Registry<std::string, nolmidl::SyncInfoModel>;
 
-/// Answers a push when its objects and the topic's new point are on the disk. Works on one push at a time; up
-/// to a hundred wait for their turn, and what comes then is left unanswered, so that it is pushed again. On
-/// the sync thread.
+/// Answers a push when its objects and the topic's new point are on the disk. Up to a hundred wait for their
+/// turn; what comes then is left unanswered, and asked for behind them. On the sync thread.
 class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicChannel> {
  public:
   static constexpr std::size_t kMostWaiting = 100;
@@ -73,6 +72,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   const std::shared_ptr<SyncPlusBizChannelPool> pool_;
   Point point_;
   std::deque<SyncPush> waiting_;
+  bool missed_ = false;  // a push found no place
   bool busy_ = false, closed_ = false;
 
   // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.

@@ -80,6 +80,30 @@ TEST_F(SyncOverTheLongLink, AnswersEachPushForItself) {
   EXPECT_EQ(Push("para", once(2)), 408) << "whose handler is silent";
 }
 
+TEST_F(SyncOverTheLongLink, GoesOnFromTheStateOfTheServiceWhenTooMuchWasMissed) {
+  struct Listener final : WQXSyncPlusBizEventListener {
+    explicit Listener(Journal& heard) : heard(heard) {}
+    void OnTooLong2(const WQXSyncDataExtend&, const std::shared_ptr<WQXSyncPlusAck>& ack) override {
+      heard.Add("too long");
+      ack->OnSuccess();
+    }
+    std::string OnGetTag() override { return "listener"; }
+    bool OnDispatchRetryFailed(const std::vector<WQXSyncData>&) override { return true; }
+    Journal& heard;
+  };
+  Journal heard;
+  side->receivers->AddSyncBizEventListener(70, std::make_shared<Listener>(heard));
+  side->receivers->AddSyncDataHandler(
+      70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) { heard.Add(item.data); }));
+  for (int n = 0; n < 1001; ++n) service.Publish("u", "missed");
+  SignIn();
+  heard.With("too long", 1);
+  service.WaitFor("/r/SyncStatus/ackDiff");
+  service.Publish("u", "next");
+  heard.With("next", 1);
+  EXPECT_EQ(heard.Lines(), (Lines{"too long", "next"}));
+}
+
 TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
   constexpr int kObjects = 3000;
   std::vector<int> heard, expected(kObjects);

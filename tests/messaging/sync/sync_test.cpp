@@ -40,7 +40,7 @@ class Service final : public SyncPlusRpc {
   void GetDiff(const Point& point, const Outcome<Package>& page) override {
     asked.Add(Concat("getDiff ", point.seq.value));
     const auto first = point.seq.value + 1, last = std::min(last_seq.load(), point.seq.value + page_size);
-    net_->Post([=, more = last < last_seq] { page.Succeed(Make(first, last, more)); });
+    net_->Post([=, more = last < last_seq] { page.Succeed(Make(first, last, more)); }, delay.load());
   }
   void GetState(const Point& point, const Outcome<Point>& state) override {
     asked.Add(Concat("getState ", ToText(point)));
@@ -65,6 +65,7 @@ class Service final : public SyncPlusRpc {
 
   Journal asked;
   std::atomic<std::int64_t> last_seq = 0, page_size = 3;
+  std::atomic<std::chrono::milliseconds> delay{};  // of a page
 
  private:
   nolm::base::Registry<std::string, std::function<void(SyncPush)>> topics_;
@@ -161,6 +162,15 @@ class Sync : public testing::Test {
     return handler;
   }
 
+  // One handler has got all of them in their order, each once.
+  void ExpectHeard(int first, int last) {
+    heard.With(Concat(" ", last), 1);
+    std::string all, expected;
+    for (const auto& line : heard.Lines()) all += line.substr(1);
+    for (int n = first; n <= last; ++n) expected += Concat(" ", n);
+    EXPECT_EQ(all, expected);
+  }
+
   const TempFolder user;
   Journal heard;
   const std::shared_ptr<SyncReceivers> receivers = std::make_shared<SyncReceivers>();
@@ -212,13 +222,24 @@ TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
   for (auto& answer : answers) EXPECT_EQ(answer.get(), 200);
   EXPECT_EQ(session.service->GetSyncPoint("synca"), "207,208;69;69;center,1");
 
-  heard.With("69", 1);
-  std::string all;
-  for (const auto& line : heard.Lines()) all += line.substr(1);
-  std::string expected;
-  for (int n = 11; n < 70; ++n) expected += Concat(" ", n);
-  EXPECT_EQ(all, expected);
+  ExpectHeard(11, 69);
   EXPECT_EQ(session.usage->journal.With("quorva_sync quorva_syncDelta 50", 1).size(), 1u);
+}
+
+TEST_F(Sync, AsksForWhatFoundNoPlace) {
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers);
+  std::vector<std::future<int>> answers;
+  for (int n = 1; n <= 500; ++n) answers.push_back(service->Push(Make(n, n)));
+  for (auto& answer : answers) EXPECT_EQ(answer.get(), 200);
+
+  service->page_size = 100;
+  service->delay = 100ms;
+  service->last_seq = 502;
+  EXPECT_EQ(service->Push(Make(502, 502)).get(), 500);
+  service->last_seq = 800;
+  for (int n = 503; n <= 800; ++n) service->Push(Make(n, n));  // while it waits for a page
+  ExpectHeard(1, 800);                                         // though nothing more is pushed
 }
 
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
