@@ -18,8 +18,7 @@ WQXAuthServiceEx::WQXAuthServiceEx(const std::shared_ptr<WQXAuthServiceImpl>& im
 
 void WQXAuthServiceEx::Login() {
   // What the engine itself begins is no use by anybody.
-  const bool noted =
-      usage_ && (threads_->CurrentlyOn(WQXThreadService::CB) || !threads_->CurrentlyOnOwnerThreads());
+  const bool noted = usage_ && !threads_->CalledFromInside();
   const WQXUtDimensions dimensions = {{"autolgin", IsLocalLogin() ? "1" : "0"}};
   const auto usage = noted ? usage_ : nullptr;
   Begin(

@@ -36,10 +36,8 @@ using zunaloop::kInfo;
 using zunaloop::kWarning;
 using zunaloop::Log;
 
-constexpr std::int64_t kLogoutTime = 2000;  // milliseconds, for the service's answer
-constexpr std::int64_t kAskDelay = 220;     // milliseconds, until the application is asked after a refusal
-constexpr int kMostMismatches = 3;          // about which it is asked
-constexpr auto kRefusedTime = std::chrono::seconds(5);  // during which a refused token stays here
+constexpr int kMostMismatches = 3;  // about which the application is asked
+constexpr int kTooFrequent = 54;
 
 std::string Describe(const ErrorResult& error) {
   return nolm::base::Concat("status=", error.status, ",code=", Printable(error.code),
@@ -71,24 +69,23 @@ class AuthPushListener final : public nolm::ryx::PushListener<Model> {
 }  // namespace
 
 TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
-  constexpr std::int64_t kMost = 30000;
   const std::int64_t elapsed = now - last_;
-  const bool again = elapsed > kMost && !free_;
-  if (elapsed > kMost) {
-    interval_ = 40;
+  const bool again = elapsed > most_ && !free_;
+  if (elapsed > most_) {
+    interval_ = first_;
     free_ = true;
   } else if (elapsed < interval_) {
     free_ = false;
   }
   if (!free_) return kRefuse;
   free_ = false;
-  interval_ = std::min(interval_ * 5, kMost);
+  interval_ = std::min(interval_ * 5, most_);
   last_ = now;
   return again ? kAskAgain : kAsk;
 }
 
 WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
-    : parts_(std::move(parts)), sync_(std::move(sync)), cache_(parts_.data_path) {}
+    : parts_(std::move(parts)), sync_(std::move(sync)), cache_(parts_.data_path), throttle_(parts_.times) {}
 
 void WQXAuthServiceImpl::Initialize() {
   const std::string& uid = parts_.user.uid;
@@ -125,6 +122,7 @@ void WQXAuthServiceImpl::Close() {
     ++sign_in_;
   }
   closed_ = true;
+  if (logouts_ > 0) cache_.RemoveAuthToken(parts_.user);  // nobody is left to do it when the service answers
   SetLoginEnabled(false);
 }
 
@@ -235,7 +233,7 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
           Log(kError, "[auth]logout rpc failed, uid=", uid, ",", Describe(error));
           end();
         });
-    handler->timeout = kLogoutTime;
+    handler->timeout = self.parts_.times.logout;
     const auto request = std::make_shared<nolm::ryx::Request>("/r/ServerLogin/logout");
     request->SetHeader("dt", "p");
     nolm::idl::Pack(quorva::LogoutRequestModel(), &request->body);
@@ -250,7 +248,7 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     ++sign_in_;
     token_ = {};
     expired_reason_ = 1;
-    throttle_ = {};
+    throttle_ = TokenThrottle(parts_.times);
   }
   is_local_login_ = false;
   local_login_notified_ = false;
@@ -289,7 +287,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
   lock.unlock();
   if (verdict == TokenThrottle::kRefuse) {
     Log(kWarning, "[auth]tokens were asked for too early, uid=", uid);
-    return Refuse("[auth]", done, 54, "get token too frequently");
+    return Refuse("[auth]", done, kTooFrequent, "get token too frequently");
   }
   if (verdict == TokenThrottle::kAskAgain) {
     Log(kWarning, "[auth]last get token or login expired, uid=", uid);
@@ -324,12 +322,13 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
             const std::string& text = error.reason.empty() ? error.developerMessage : error.reason;
             Log(kError, "[auth]get token failed, code=", error.code, ",msg=", Printable(text), ",uid=", uid);
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
-              login.Fail({0, 53, text});
+              // An error with a text for developers is none of the application's: it could not be asked.
+              login.Fail(error.developerMessage.empty() ? WQXError{0, 53, text} : error);
               self.Tell([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(error.code, text); });
               self.Count("gettokenfailed");
             });
           },
-          {0, 53, "the request for tokens was dropped"}));
+          {0, 53, "", "the request for tokens was dropped"}));
 }
 
 // ---- Tokens that the service refuses ----
@@ -337,8 +336,8 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
 std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
   std::unique_lock lock(mutex_);
   const std::string token = token_.accessToken;
-  const bool refused =
-      !token.empty() && token == refused_token_ && Clock::now() - refused_time_ <= kRefusedTime;
+  const std::chrono::milliseconds stays(parts_.times.refused);
+  const bool refused = !token.empty() && token == refused_token_ && Clock::now() - refused_time_ <= stays;
   const bool later = refused && !std::exchange(registers_later_, true);
   lock.unlock();
   const bool none = token.empty() || refused;
@@ -356,7 +355,7 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
           }
           if (self->login_enabled_) self->parts_.agent->TriggerAuth();
         },
-        kRefusedTime / std::chrono::milliseconds(1) + 1);
+        stays.count() + 1);
   return none ? "" : token;
 }
 
@@ -367,6 +366,7 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
   const SignIn sign_in = sign_in_;
   if (error.code == "4000008") {  // the token is somebody else's
     token_.accessToken.clear();
+    expired_reason_ = 3;
     const bool ask = mismatches_++ < kMostMismatches;
     lock.unlock();
     Log(kError, "[auth]!!!uid&token not match, uid=", uid);
@@ -424,16 +424,30 @@ void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& erro
 
 void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
   Log(kWarning, "[auth]RefreshToken expired, uid=", parts_.user.uid);
+  // When it is too early for a question, it is put later: a user without tokens would never come back.
+  const Done asked(nullptr,
+                   [weak = weak_from_this(), threads = parts_.threads, sign_in, reason,
+                    wait = parts_.times.most_interval](const WQXError& error) {
+                     if (error.code != kTooFrequent) return;
+                     threads->RunDelayTask(
+                         WQXThreadService::TIMER,
+                         [weak, sign_in, reason] {
+                           const auto self = weak.lock();
+                           if (self && self->login_enabled_ && self->status_ != WQXConnectionStatus::CsAuthed)
+                             self->OnTokenExpired(sign_in, reason);
+                         },
+                         wait);
+                   },
+                   {});
   parts_.threads->RunDelayTask(
       WQXThreadService::TIMER,
-      [weak = weak_from_this(), sign_in, reason] {
+      [weak = weak_from_this(), sign_in, reason, asked] {
         const auto self = weak.lock();
         if (!self) return;
-        self->Post(WQXThreadService::CB, [=](WQXAuthServiceImpl& self) {
-          self.RequestToken(sign_in, reason, Done(nullptr, nullptr, {}));
-        });
+        self->Post(WQXThreadService::CB,
+                   [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, asked); });
       },
-      kAskDelay);
+      parts_.times.ask);
 }
 
 // ---- Registrations ----

@@ -13,6 +13,7 @@
 #include "messaging/auth/auth_cache.h"
 #include "messaging/engine/backend.h"
 #include "messaging/engine/listener_list.h"
+#include "messaging/engine/settings.h"
 #include "messaging/engine/wqx_thread_service.h"
 #include "messaging/engine/wqx_ut_service.h"
 #include "nolm/ryx/user_agent.h"
@@ -27,12 +28,14 @@ class TokenThrottle {
     kAskAgain,  // the last question has had no answer for long
     kRefuse,    // ask later: until then everything is refused
   };
+  explicit TokenThrottle(const SignInTimes& times)
+      : first_(times.ask_interval), most_(times.most_interval), interval_(first_) {}
   Verdict Ask(std::int64_t now);
   void OnAnswer() { free_ = true; }
 
  private:
+  std::int64_t first_, most_, interval_, last_ = 0;
   bool free_ = true;
-  std::int64_t interval_ = 40, last_ = 0;
 };
 
 /// From any thread; it works on the business thread. Events reach the user's side and the listeners on the
@@ -49,6 +52,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
     std::shared_ptr<WQXThreadService> threads;
     std::shared_ptr<WQXUtService> usage;  // may be missing
     std::string data_path;
+    SignInTimes times{};
   };
   /// What a registration tells of the user's pushed data, and who takes pushes behind it. Any may be missing.
   struct Sync {
@@ -61,8 +65,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   /// Reads the cached tokens and starts the link, which doesn't register yet.
   void Initialize();
-  /// The user leaves and keeps his tokens: what is still on its way comes to nothing, and nobody hears of
-  /// anything any more.
+  /// The user leaves and keeps his tokens, unless he is signing out: what is still on its way comes to
+  /// nothing, and nobody hears of anything any more. On the business thread.
   void Close();
 
   bool IsNetworkAvailable() const;

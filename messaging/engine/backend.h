@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "messaging/auth/wqx_auth_service.h"
 #include "messaging/engine/settings.h"
@@ -15,6 +16,20 @@
 #include "nolm/idl/model.h"
 
 namespace tessmar::wqx {
+
+/// An application's answer to a request for tokens.
+class AuthTokenGotCallback final : public WQXAuthTokenGotCallback {
+ public:
+  using Reply = nolm::base::Outcome<WQXError, WQXAuthToken>;
+  explicit AuthTokenGotCallback(Reply reply) : reply_(std::move(reply)) {}
+  void OnSuccess(const WQXAuthToken& token) override { reply_.Succeed(token); }
+  void OnFailure(std::int32_t code, const std::string& reason) override {
+    reply_.Fail({.code = code, .reason = reason});
+  }
+
+ private:
+  const Reply reply_;
+};
 
 /// The engine's side of a user, one for each backend that the user is on. From any thread. It is closed when
 /// the user moves on: then events end here, tokens are refused, and nobody receives pushes or counts as

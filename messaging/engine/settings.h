@@ -1,11 +1,22 @@
 // What an application has set: one record for both engines and for every backend.
 #pragma once
+#include <cstdint>
 #include <string>
 #include <vector>
 
 #include "messaging/engine/wqx_types.h"
 
 namespace tessmar::wqx {
+
+/// What a sign-in over the long link waits for, in milliseconds.
+struct SignInTimes {
+  std::int64_t logout = 2000;          // the service's answer to a logout
+  std::int64_t ask = 220;              // after a refusal, until the application is asked for tokens
+  std::int64_t refused = 5000;         // until a refused token is tried again
+  std::int64_t ask_interval = 40;      // between two questions; each makes it five times as long
+  std::int64_t most_interval = 30000;  // and no longer than this, which is also how long an answer may take
+  bool operator==(const SignInTimes&) const = default;
+};
 
 struct Settings {
   WQXConnectionType longlink_connection_type = WQXConnectionType::pellum;
@@ -19,6 +30,7 @@ struct Settings {
   std::vector<WQXSyncProtocolInfo> sync_protocols;
   bool enable_ipv6 = false, disable_ssl_verify = false;
   WQXEnvType env_type = WQXEnvType::daily;
+  SignInTimes sign_in_times;
   bool operator==(const Settings&) const = default;
 };
 

@@ -1,5 +1,6 @@
 // The folders in which users keep their files.
 #pragma once
+#include <atomic>
 #include <functional>
 #include <mutex>
 #include <optional>
@@ -57,10 +58,13 @@ class UserFolder {
 
   /// Finds one that may be used, or makes one. The name changes when the one before was given up.
   bool Validate();
+  const std::string& data_path() const { return data_path_; }
   std::string name() const;  // below the data path
   std::string path() const;  // all of it
   /// Gives the folder up because of its database: the next `Validate` finds another one.
   bool Mark();
+
+  std::atomic<bool> marked = false;  // for those who have it given up once, however often they notice
 
  private:
   const std::string data_path_;

@@ -111,6 +111,15 @@ std::optional<WQXError> WQXDBExceptionMonitor::OpenWithRetries(const Open& open)
 
 // ---- In use ----
 
+void WQXDBExceptionMonitor::MarkDBMailformed(const std::shared_ptr<UserFolder>& folder,
+                                             const std::shared_ptr<WQXUtService>& usage,
+                                             WQXThreadService& threads) {
+  if (folder->marked.exchange(true)) return;
+  if (usage) usage->CommitCount("quorva_db", "quorva_db_broken_marked", 1, {});
+  threads.RunDelayTask(
+      WQXThreadService::IO, [folder] { folder->marked = folder->Mark(); }, 0);
+}
+
 void WQXDBExceptionMonitor::OnDBRuntimeException(const DBError& error) {
   WQXError told;
   const bool means_something = ToWQXError(error, &told);
@@ -119,12 +128,7 @@ void WQXDBExceptionMonitor::OnDBRuntimeException(const DBError& error) {
                         {{"code", Concat(means_something ? told.code : error.code)},
                          {"developer_message", means_something ? told.developerMessage : error.message}});
   if (!means_something) return;
-  // A mark that could not be written is written with the next error.
-  if (told.code == 106 && !marked_->exchange(true)) {
-    if (usage_) usage_->CommitCount("quorva_db", "quorva_db_broken_marked", 1, {});
-    threads_->RunDelayTask(
-        WQXThreadService::IO, [folder = folder_, marked = marked_] { *marked = folder->Mark(); }, 0);
-  }
+  if (told.code == 106) MarkDBMailformed(folder_, usage_, *threads_);
   threads_->RunDelayTask(
       WQXThreadService::CB, [side = side_, told] { side->OnDBError(told); }, 0);
 }

@@ -1,6 +1,5 @@
 // What becomes of a user's database that fails.
 #pragma once
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -40,6 +39,10 @@ class WQXDBExceptionMonitor {
   /// a new folder. From any thread.
   void OnDBRuntimeException(const DBError& error);
 
+  /// Gives a user's folder up on the thread for long work; once, unless that could not be written down.
+  static void MarkDBMailformed(const std::shared_ptr<UserFolder>& folder,
+                               const std::shared_ptr<WQXUtService>& usage, WQXThreadService& threads);
+
   static bool IsRetryNecessary(const DBError& error);
   /// Writes code and text for errors that mean something to the application, else nothing.
   static bool ToWQXError(const DBError& error, WQXError* out);
@@ -50,7 +53,6 @@ class WQXDBExceptionMonitor {
   const std::shared_ptr<WQXUtService> usage_;
   const std::shared_ptr<WQXThreadService> threads_;
   int reopens_ = 0, cleans_ = 0;  // over the database's whole life
-  const std::shared_ptr<std::atomic<bool>> marked_ = std::make_shared<std::atomic<bool>>(false);
 };
 
 }  // namespace tessmar::wqx

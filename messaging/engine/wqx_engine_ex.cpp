@@ -6,13 +6,11 @@
 #include <thread>
 #include <utility>
 
-#include "messaging/auth/service_facades.h"
 #include "messaging/engine/listener_forms.h"
-#include "messaging/engine/module_registry.h"
 #include "messaging/engine/wqx_engine_impl.h"
 #include "messaging/engine/wqx_helpers.h"
+#include "messaging/engine/wqx_manager_ex.h"
 #include "messaging/loop/log_message.h"
-#include "messaging/sync/sync_receivers.h"
 
 namespace tessmar::wqx {
 
@@ -25,135 +23,39 @@ namespace {
 
 const WQXError kGone = {0, 10, "engine impl is null."};
 
-/// The application's answer to a request for tokens.
-class AuthTokenGotCallback final : public WQXAuthTokenGotCallback {
- public:
-  using Reply = nolm::base::Outcome<WQXError, WQXAuthToken>;
-  explicit AuthTokenGotCallback(Reply reply) : reply_(std::move(reply)) {}
-  void OnSuccess(const WQXAuthToken& token) override { reply_.Succeed(token); }
-  void OnFailure(std::int32_t code, const std::string& reason) override {
-    reply_.Fail({0, code, "", reason, "", ""});
-  }
-
- private:
-  const Reply reply_;
-};
-
 }  // namespace
 
 // ---- All that there is until the release ----
 
-struct WQXEngineEx::Engine : std::enable_shared_from_this<Engine> {
-  /// A host's user has his listeners with his services: all that is told here is for the engine.
-  class Side final : public UserSide {
-   public:
-    Side(WQXUserId user, std::weak_ptr<Engine> engine) : user_(std::move(user)), engine_(std::move(engine)) {}
-
-    void GetTokens(WQXAuthTokenExpiredReason reason, AuthTokenGotCallback::Reply reply) override {
-      const auto engine = engine_.lock();
-      const auto provider = engine ? engine->settings->GetAuthTokenCallback() : nullptr;
-      if (provider)
-        provider(user_, std::make_shared<AuthTokenGotCallback>(reply), reason);
-      else
-        reply.Fail({0, 52, "token expired get_token is null"});
-    }
-    std::map<std::string, std::string> GetRegHeaders() override {
-      const auto engine = engine_.lock();
-      return engine ? engine->modules.GetRegHeaders(user_) : std::map<std::string, std::string>();
-    }
-    std::shared_ptr<const SyncReceivers> GetReceivers() override { return receivers; }
-    void OnDBError(const WQXError& error) override {
-      const auto engine = engine_.lock();
-      if (const auto listener = engine ? engine->listener() : nullptr) listener->OnDBError(user_, error);
-    }
-    void OnConnectionStatusChanged(WQXConnectionStatus) override {}
-    void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
-    void OnLocalLogin() override {}
-    void OnKickout(const std::string&) override {}
-    void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
-    void OnMainServerCookieRefresh(const std::string&) override {}
-
-    const std::shared_ptr<SyncReceivers> receivers = std::make_shared<SyncReceivers>();
-
-   private:
-    const WQXUserId user_;
-    const std::weak_ptr<Engine> engine_;
-  };
-
-  /// A user as the host and the modules hold him.
-  class WQXManagerEx final : public WQXManager, public WQXServiceProvider, private Facade<WQXManagerImpl> {
-   public:
-    explicit WQXManagerEx(const std::shared_ptr<WQXManagerImpl>& user)
-        : Facade(user, user->threads(), {0, 16, "manager impl is null."}),
-          receivers_(std::static_pointer_cast<Side>(user->side())->receivers) {}
-
-    WQXUserId GetUserId() override {
-      return Ask(WQXUserId(), [](WQXManagerImpl& user) { return user.id(); });
-    }
-    std::shared_ptr<WQXAuthService> GetAuthService() override {
-      return Find<WQXAuthService>([this](const auto& all) {
-        return std::make_shared<WQXAuthServiceEx>(all.auth, threads_, all.usage);
-      });
-    }
-    std::shared_ptr<WQXSyncService> GetSyncService() override {
-      return Find<WQXSyncService>([this](const auto& all) {
-        return all.sync ? std::make_shared<WQXSyncServiceEx>(all.sync, threads_, receivers_) : nullptr;
-      });
-    }
-    std::shared_ptr<WQXRpcService> GetRpcService() override {
-      return Find<WQXRpcService>(
-          [this](const auto& all) { return std::make_shared<WQXRpcServiceEx>(all.rpc, threads_); });
-    }
-    std::shared_ptr<WQXUtService> GetUtService() override {
-      return Find<WQXUtService>(
-          [](const auto& all) { return all.usage ? std::make_shared<WQXUtServiceEx>(all.usage) : nullptr; });
-    }
-
-   private:
-    template <class Service, class Make>
-    std::shared_ptr<Service> Find(Make make) {
-      return Ask(std::shared_ptr<Service>(), [&make](WQXManagerImpl& user) -> std::shared_ptr<Service> {
-        const auto all = user.services();
-        return all ? make(*all) : nullptr;
-      });
-    }
-
-    const std::shared_ptr<SyncReceivers> receivers_;
-  };
-
-  std::shared_ptr<WQXEngineListener> listener() {
-    std::lock_guard lock(mutex);
-    return host;
-  }
-
-  /// The steps of a user who has modules.
-  WQXEngineImpl::Steps MakeSteps(const WQXUserId& id) {
+struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
+  /// What the modules have to do with a user.
+  WQXEngineImpl::Steps MakeSteps(const WQXUserId& id, bool only_need_rpc) {
     const auto notify = [self = shared_from_this()](const char* event, auto hook) {
       self->modules.Notify(event, hook);
     };
     WQXEngineImpl::Steps steps;
+    steps.only_need_rpc = only_need_rpc;
     steps.before = [=] {
       notify("manager before create", [&](auto& module) { module.OnBeforeManagerCreate(id); });
     };
-    steps.init_modules = [self = shared_from_this(), id](const std::shared_ptr<WQXManagerImpl>& user,
-                                                         std::function<void()> done) {
+    const auto init = [self = shared_from_this(), id](const std::shared_ptr<WQXManagerImpl>& user,
+                                                      std::function<void()> done) {
       for (const auto& listener : self->modules.GetAuthListeners(id))
         user->services()->auth->AddListener(listener);
       self->modules.InitForUser(id, std::make_shared<WQXManagerEx>(user), std::move(done));
     };
-    steps.then = [=](const WQXError& error) {
+    if (!only_need_rpc) steps.init_modules = init;
+    steps.then = [=](WQXError error) {
+      if (error.code == 14) error.developerMessage = "init directorys failed";  // as modules know it
       notify("manager created", [&](auto& module) { module.OnManagerCreateFinished(id, error); });
     };
     steps.release = [=] { notify("release manager", [&](auto& module) { module.OnReleaseManager(id); }); };
     return steps;
   }
 
-  const std::shared_ptr<WQXSettingServiceEx> settings = std::make_shared<WQXSettingServiceEx>();
   const std::shared_ptr<WQXEngineImpl> impl = std::make_shared<WQXEngineImpl>();
-  ModuleRegistry modules{"[wqx]"};
 
   std::mutex mutex;  // guards the rest
-  std::shared_ptr<WQXEngineListener> host;
   bool starting = false;
   std::vector<Done> starts;  // wait for the one that is under way
 };
@@ -200,13 +102,14 @@ void WQXEngineEx::Start(SuccessFunction on_success, FailureFunction on_failure) 
   if (anew) {
     const std::string app_id = engine->settings->GetAppID();
     engine->modules.Notify("engine before start", [&](auto& module) { module.OnBeforeEngineStart(app_id); });
-    engine->modules.Close();
     engine->settings->AddSyncProtocolSetting(engine->modules.GetSyncProtocols());
     engine->impl->Use(engine->settings->Get());
   }
   const WQXError error = engine->impl->StartNow();
-  if (anew && error.code == 0)
+  if (anew && error.code == 0) {
+    engine->modules.Close();
     engine->modules.Notify("engine started", [](auto& module) { module.OnEngineStarted(); });
+  }
 
   lock.lock();
   engine->starting = false;
@@ -254,11 +157,7 @@ bool WQXEngineEx::IsStarted() {
 }
 
 void WQXEngineEx::SetListener(const std::shared_ptr<WQXEngineListener>& listener) {
-  const auto engine = this->engine();
-  if (!engine) return;
-  std::unique_lock lock(engine->mutex);
-  const auto before = std::exchange(engine->host, listener);
-  lock.unlock();  // it dies behind it
+  if (const auto engine = this->engine()) engine->SetListener(listener);
 }
 
 void WQXEngineEx::SetForeground(bool foreground) {
@@ -292,10 +191,14 @@ std::vector<WQXUserId> WQXEngineEx::GetUserIds() {
   return ids;
 }
 
-std::shared_ptr<WQXManager> WQXEngineEx::GetWQXManager(const WQXUserId& user) {
+std::shared_ptr<WQXManagerEx> WQXEngineEx::GetWQXManagerEx(const WQXUserId& user) const {
   const auto engine = this->engine();
   const auto found = engine ? engine->impl->FindUser(user) : nullptr;
-  return found ? std::make_shared<Engine::WQXManagerEx>(found) : nullptr;
+  return found ? std::make_shared<WQXManagerEx>(found) : nullptr;
+}
+
+std::shared_ptr<WQXManager> WQXEngineEx::GetWQXManager(const WQXUserId& user) {
+  return GetWQXManagerEx(user);
 }
 
 void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& params,
@@ -312,13 +215,11 @@ void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& param
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");
   Log(kWarning, "[wqx]begin create immanager, uid=", user.uid);
-  const bool noted = threads_->CurrentlyOn(WQXThreadService::CB) || !threads_->CurrentlyOnOwnerThreads();
-  const bool only_need_rpc = params.contains("only_need_rpc");
-  auto steps = only_need_rpc ? WQXEngineImpl::Steps() : engine->MakeSteps(user);
-  steps.only_need_rpc = only_need_rpc;
-  engine->impl->MakeUser(user, std::make_shared<Engine::Side>(user, engine), std::move(steps),
+  const bool noted = !threads_->CalledFromInside();
+  engine->impl->MakeUser(user, std::make_shared<HostSide>(user, params, engine),
+                         engine->MakeSteps(user, params.contains("only_need_rpc")),
                          {[done, noted, begin = Clock::now()](const std::shared_ptr<WQXManagerImpl>& made) {
-                            done.Succeed(std::make_shared<Engine::WQXManagerEx>(made));
+                            done.Succeed(std::make_shared<WQXManagerEx>(made));
                             const auto all = noted ? made->services() : nullptr;
                             const auto time = (Clock::now() - begin) / std::chrono::milliseconds(1);
                             if (all && all->usage)
@@ -397,10 +298,9 @@ tessmar::wqx::WQXEngine* CreateWQXEngine(const char* version) {
     Log(zunaloop::kError, "[wqx]wqx version not support:", nolm::base::Printable(version ? version : ""));
     return nullptr;
   }
-  auto made = std::make_shared<WQXEngineEx>();  // outside the lock, as its end is if it is one too many
   std::unique_lock lock(TheSlot().mutex);
   const bool first = !TheSlot().engine;
-  if (first) TheSlot().engine = made;
+  if (first) TheSlot().engine = std::make_shared<WQXEngineEx>();
   WQXEngineEx* const engine = TheSlot().engine.get();
   lock.unlock();
   if (first)

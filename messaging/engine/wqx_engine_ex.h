@@ -12,6 +12,8 @@
 
 namespace tessmar::wqx {
 
+class WQXManagerEx;
+
 class WQXEngineEx final : public WQXEngine {
  public:
   WQXEngineEx();
@@ -21,7 +23,10 @@ class WQXEngineEx final : public WQXEngine {
   void Shutdown();
   /// No two engines of a process have the same.
   std::uint64_t generation() const { return generation_; }
-  std::shared_ptr<WQXSettingServiceEx> GetSettingServiceEx() const;  // none after the release
+  // None after the release
+  std::shared_ptr<WQXSettingServiceEx> GetSettingServiceEx() const;
+  std::shared_ptr<WQXThreadService> GetThreadService() const { return engine() ? threads_ : nullptr; }
+  std::shared_ptr<WQXManagerEx> GetWQXManagerEx(const WQXUserId& user) const;
 
   WQXError RegisterModule(const std::shared_ptr<WQXModuleInfo>& module) override;
   void OnAppDidEnterBackground() override { SetForeground(false); }

@@ -44,11 +44,12 @@ Uses& TheUses() {
 // ---- The long link of the process ----
 
 std::unique_ptr<LongLinkUse> LongLinkUse::Begin(const Settings& settings) {
-  std::lock_guard lock(TheUses().mutex);
+  std::unique_lock lock(TheUses().mutex);
   if (TheUses().current) return nullptr;
   std::unique_ptr<LongLinkUse> use(new LongLinkUse);
   TheUses().current = use.get();
   ++TheUses().count;
+  lock.unlock();
   Apply(settings);
   NolmConfig::GetInstance()->AddConfigImplement(ConnectionPlugType::pellum_plugin,
                                                 std::make_shared<nolm::ryx::OverPellumConfig>());
@@ -123,21 +124,25 @@ void WQXEngineImpl::Start(Done done) {
 }
 
 WQXError WQXEngineImpl::StartNow() {
+  if (started_) {
+    Log(kWarning, "[wqx]engine already start.");
+    return {};
+  }
   std::unique_lock lock(mutex_);
   if (ended_) return kNoEngine;
-  const bool anew = !long_link_;
-  if (anew) long_link_ = LongLinkUse::Begin(settings_);
-  const std::string did = nolm::base::Digest(settings_.device_id);
-  started_ = long_link_ != nullptr;
+  const Settings settings = settings_;
   lock.unlock();
-  if (!started_) {
+  auto use = LongLinkUse::Begin(settings);
+  if (!use) {
     Log(kError, "[wqx]the long link belongs to another engine");
     return {0, 10, "the long link belongs to another engine"};
   }
-  if (anew)
-    Log(kInfo, "[wqx]engine started, did:", did);
-  else
-    Log(kWarning, "[wqx]engine already start.");
+  lock.lock();
+  if (ended_) return kNoEngine;
+  long_link_ = std::move(use);
+  started_ = true;
+  lock.unlock();
+  Log(kInfo, "[wqx]engine started, did:", nolm::base::Digest(settings.device_id));
   return {};
 }
 
@@ -196,9 +201,9 @@ void WQXEngineImpl::End(Done done) {
   threads_->RunDelayTask(
       WQXThreadService::BIZ,
       [self = shared_from_this(), done] {
-        self->started_ = false;
         std::unique_lock lock(self->mutex_);
         self->ended_ = true;
+        self->started_ = false;
         if (self->long_link_) self->long_link_->Leave();
         lock.unlock();
         Log(kInfo, "[wqx]all managers release begin");

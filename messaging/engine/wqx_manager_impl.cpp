@@ -55,8 +55,13 @@ void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitMod
                     },
                     [sync] { sync->Run(); }};
   }
-  const WQXAuthServiceImpl::Parts parts = {id_,      side_,       made->link->GetUserAgent(),
-                                           threads_, made->usage, settings_.data_path};
+  const WQXAuthServiceImpl::Parts parts = {id_,
+                                           side_,
+                                           made->link->GetUserAgent(),
+                                           threads_,
+                                           made->usage,
+                                           settings_.data_path,
+                                           settings_.sign_in_times};
   made->auth = std::make_shared<WQXAuthServiceImpl>(parts, registration);
   {
     std::lock_guard lock(mutex_);

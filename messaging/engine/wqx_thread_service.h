@@ -63,7 +63,7 @@ class WQXThreadService {
       const WQXError& gone) {
     const nolm::base::Outcome<WQXError, Result...> outcome(std::move(on_success), std::move(on_failure),
                                                            gone);
-    const Type type = !threads->CurrentlyOn(CB) && threads->CurrentlyOnOwnerThreads() ? BIZ : CB;
+    const Type type = threads->CalledFromInside() ? BIZ : CB;
     const auto report = [=](Task task) {
       if (threads->RunDelayTask(type, std::move(task), 0) == 0) RunAside([=] { outcome.Fail(gone); });
     };
@@ -76,6 +76,8 @@ class WQXThreadService {
 
   bool CurrentlyOn(Type type) const;
   bool CurrentlyOnOwnerThreads() const;
+  /// By the engine itself: callers on the callback thread are the application.
+  bool CalledFromInside() const { return !CurrentlyOn(CB) && CurrentlyOnOwnerThreads(); }
 
   /// An index that isn't a worker's stands for any of them.
   void RunTaskOnWorkerThread(WorkerTask task, std::size_t worker);

@@ -72,7 +72,7 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
     const auto ask = manager ? manager->shared_.settings->GetAuthTokenCallback() : nullptr;
     if (!ask) return void(reply.Fail(kErrorKQVManagerNormalFail));
     nolm::base::Guarded("the application's token provider", [&] {
-      ask(manager->user_.uid, std::make_shared<TokenReply>(std::move(reply)), reason);
+      ask(manager->user_.uid, std::make_shared<wqx::AuthTokenGotCallback>(std::move(reply)), reason);
     });
   }
   std::map<std::string, std::string> GetRegHeaders() override {
@@ -90,18 +90,6 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
   }
 
  private:
-  class TokenReply final : public wqx::WQXAuthTokenGotCallback {
-   public:
-    explicit TokenReply(nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply) : reply_(std::move(reply)) {}
-    void OnSuccess(const wqx::WQXAuthToken& token) override { reply_.Succeed(token); }
-    void OnFailure(std::int32_t code, const std::string& reason) override {
-      reply_.Fail({.code = code, .reason = reason});
-    }
-
-   private:
-    const nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply_;
-  };
-
   template <class Event>
   void Pass(Event event) {
     if (!closed_ && filter_->Admit()) Tell(event);

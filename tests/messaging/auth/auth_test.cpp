@@ -13,7 +13,7 @@ namespace tessmar::wqx {
 namespace {
 
 TEST(TokenThrottle, AsksLessAndLessOften) {
-  TokenThrottle throttle;
+  TokenThrottle throttle{SignInTimes()};
   std::int64_t now = 1'000'000;
   ASSERT_EQ(throttle.Ask(now), TokenThrottle::kAsk);
   for (const std::int64_t interval : {200, 1000, 5000, 25000, 30000}) {

@@ -122,6 +122,7 @@ TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
 }
 
 TEST_F(MessagingBackend, ARefusedTokenIsTriedAgainWhenThereIsNoOther) {
+  times.refused = 100;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   service.RefuseRegistrations(401, "40100");
@@ -132,19 +133,31 @@ TEST_F(MessagingBackend, ARefusedTokenIsTriedAgainWhenThereIsNoOther) {
   End(engine);
 }
 
-TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchanged) {
+TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchangedButAskedForThreeTimes) {
+  times.ask = 20;
+  times.ask_interval = 0;
+  times.most_interval = 1000;  // when a question comes before the last one is over
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
-  service.RefuseRegistrations(401, "4000008");
+  service.RefuseRegistrations(401, "4000008", 4);
   const auto user = MakeUser(*engine, side);
   user->Login();
-  EXPECT_EQ(side->journal.With("token?", 2), (Lines{"token? 1", "token? 3"}));
+  const Lines asked = {"token? 1", "token? 3", "token? 3", "token? 3"};
+  EXPECT_EQ(side->journal.With("token?", 4), asked);
+  const auto auth = std::static_pointer_cast<WQXManagerImpl>(user)->services()->auth;
+  service.WaitFor("/reg", 4);
+  while (!auth->TokenRequiredOnUserAgent().empty()) std::this_thread::yield();  // refused for the last time
+  std::this_thread::sleep_for(std::chrono::milliseconds(100));
+  EXPECT_EQ(side->journal.With("token?"), asked);
+  user->Login();  // which is the application's wish
   side->journal.With("status 4", 1);
+  EXPECT_EQ(side->journal.With("token? 3").size(), 4u);
   EXPECT_TRUE(service.Received("/r/OAuthI/refreshToken").empty());
   End(engine);
 }
 
 TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
+  times.logout = 300;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   const auto user = MakeUser(*engine, side);
@@ -155,8 +168,7 @@ TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   user->Login();  // waits for its end
   journal.With("logged out", 1);
   const auto time = std::chrono::steady_clock::now() - begin;
-  EXPECT_GE(time, std::chrono::milliseconds(1900));
-  EXPECT_LT(time, std::chrono::seconds(10));
+  EXPECT_GE(time, std::chrono::milliseconds(300));
   // The sign-in behind it has no tokens to begin with.
   EXPECT_EQ(side->journal.With("token? 1", 2).size(), 2u);
   side->journal.With("status 4", 2);
@@ -171,7 +183,23 @@ TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   End(next);
 }
 
+TEST_F(MessagingBackend, WhoLeavesWhileHeSignsOutLeavesNoTokens) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  service.Disturb("/r/ServerLogin/logout", room_service::Reply::kLose);
+  user->Logout(Note(journal, "logged out"));
+  const auto begin = std::chrono::steady_clock::now();
+  End(engine);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(times.logout));
+  EXPECT_EQ(journal.With("logged out", 1).size(), 1u);
+  WQXAuthTokenExpiredReason reason;
+  EXPECT_FALSE(AuthCacheAccessor(data.path).GetAuthToken({"u", "d"}, &reason));
+}
+
 TEST_F(MessagingBackend, AnAnswerThatComesAfterTheLogoutSignsNobodyIn) {
+  times.logout = 50;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   std::promise<nolm::base::Outcome<WQXError, WQXAuthToken>> asked;

@@ -3,7 +3,9 @@
 
 #include <future>
 
+#include "messaging/engine/run_on_thread.h"
 #include "messaging/engine/wqx_engine.h"
+#include "messaging/engine/wqx_engine_ex.h"
 #include "messaging/engine/wqx_engine_impl.h"
 #include "tests/messaging/engine/long_link_world.h"
 
@@ -38,7 +40,8 @@ struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_f
       on_success();
   }
   void OnManagerCreateFinished(const WQXUserId& user, const WQXError& error) override {
-    Note(Concat("made ", user.uid, " ", error.code));
+    Note(error.code == 0 ? "made " + user.uid
+                         : Concat("made ", user.uid, " ", error.code, " ", error.developerMessage));
   }
   void OnReleaseManager(const WQXUserId& user) override { Note("release " + user.uid); }
   void OnAppDidEnterBackground() override { Note("background"); }
@@ -130,10 +133,11 @@ TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
   engine->ReleaseWQXManager({"u", "d"}, nullptr, Failed("release"));
   EXPECT_EQ(journal.With("release 16", 1), Lines{"release 16 manager not exist."});
   WQXEngine::ReleaseWQXEngine();
-  EXPECT_EQ(journal.With("chat"),
-            (Lines{"chat before start d", "chat started", "chat before stuck", "chat init stuck with all",
-                   "chat before u", "chat init u with all", "chat made u 0", "chat background",
-                   "chat release u", "chat release stuck", "chat made stuck 10", "chat released"}));
+  EXPECT_EQ(
+      journal.With("chat"),
+      (Lines{"chat before start d", "chat started", "chat before stuck", "chat init stuck with all",
+             "chat before u", "chat init u with all", "chat made u", "chat background", "chat release u",
+             "chat release stuck", "chat made stuck 10 engine impl is null.", "chat released"}));
   EXPECT_EQ(journal.With("make").back(), "make 16 manager not exist.");  // who was stuck until then
 }
 
@@ -164,6 +168,61 @@ TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
   EXPECT_TRUE(sync->RemoveSyncDataHandler(70, handler));
   WQXEngine::ReleaseWQXEngine();
   EXPECT_FALSE(sync->AddSyncDataHandler(70, handler));
+}
+
+TEST_F(HostedEngine, ModulesHearOfEveryUserAndServeThoseWhoNeedMoreThanRequests) {
+  const auto engine = Create();
+  engine->RegisterModule(std::make_shared<Module>("chat", journal));
+  Start(*engine);
+  EXPECT_TRUE(MakeUser(*engine, {"u", "d"}, {{"only_need_rpc", ""}}));
+  EXPECT_EQ(MakeUser(*engine, {"../u", "d"}), nullptr);
+  WQXEngine::ReleaseWQXEngine();
+  EXPECT_EQ(journal.With("chat"),
+            (Lines{"chat before start d", "chat started", "chat before u", "chat made u", "chat before ../u",
+                   "chat made ../u 14 init directorys failed", "chat release u", "chat released"}));
+}
+
+struct EngineListener : WQXEngineListener {
+  void OnDBUpgradeStart(const WQXUserId&) override {}
+  void OnDBUpgradeProgress(const WQXUserId&, double) override {}
+  void OnDBError(const WQXUserId&, const WQXError&) override {}
+};
+
+TEST_F(HostedEngine, ItsPartsReachAllThatAUserHas) {
+  const auto engine = Create();
+  const auto listener = std::make_shared<EngineListener>();
+  engine->SetListener(listener);
+  Start(*engine);
+  ASSERT_TRUE(MakeUser(*engine, {"u", "d"}, {{"key", "value"}}));
+  const auto user = HoldWQXEngine()->GetWQXManagerEx({"u", "d"});
+  EXPECT_EQ(user->GetBizParams(), WQXEngine::BizParams({{"key", "value"}}));
+  EXPECT_EQ(user->GetSettingServiceEx()->GetAppID(), "d");
+  EXPECT_EQ(user->GetListener().lock(), listener);
+  EXPECT_TRUE(user->GetRYXService()->GetUserAgent());
+  EXPECT_EQ(user->GetGlobalDataPath(), data.path);
+  EXPECT_EQ(user->GetUserDataPath(), "u@d");
+
+  using Threads = WQXThreadService;
+  const auto note = [&](const std::string& what, Threads::Type type) {
+    return [=, this] { journal.Add(Concat(what, " ", user->CurrentlyOnThread(type))); };
+  };
+  user->MarkDBMailformed();
+  WQXRunOnThreadWithCB("[test]", user, note("task", Threads::IO), Threads::IO, note("back", Threads::CB),
+                       Threads::CB);
+  EXPECT_EQ(journal.With("back", 1), Lines{"back 1"});
+  EXPECT_TRUE(user->ValidateUserPath());
+  EXPECT_EQ(user->GetUserDataPath(), "u@d_1");
+  WQXRunDelayOnThread("[test]", user, note("task", Threads::TIMER), Threads::TIMER, 1);
+  EXPECT_EQ(journal.With("task", 2), (Lines{"task 1", "task 1"}));
+  WQXRunOnThread("[test]", note("own", Threads::BIZ), Threads::BIZ);
+  journal.With("own", 1);
+
+  WQXEngine::ReleaseWQXEngine();
+  WQXRunOnThread("[test]", user, note("late", Threads::BIZ), Threads::BIZ);
+  WQXRunOnThread("[test]", note("late", Threads::BIZ), Threads::BIZ);
+  EXPECT_TRUE(journal.With("late").empty());
+  EXPECT_EQ(user->GetThreadService(), nullptr);
+  EXPECT_EQ(user->GetUserDataPath(), "");
 }
 
 TEST_F(HostedEngine, TheEleventhUserIsRefused) {
@@ -268,6 +327,12 @@ TEST_F(HostedEngine, UsageIsTracked) {
   EXPECT_TRUE(usage.With("session-").empty());
   EXPECT_EQ(usage.With("register quorva_login_time"), Lines{"register quorva_login_time 0 1"});
   EXPECT_TRUE(manager->GetUtService()->RemoveListener(listener));
+
+  engine->GetSettingService()->SetAuthTokenCallback(WQXSettingService::AuthTokenFunction());
+  const auto other = MakeUser(*engine, {"other", "d"});
+  other->GetUtService()->AddListener(listener);
+  other->GetAuthService()->Login();
+  EXPECT_EQ(usage.With("fail", 2)[1], "fail quorva_login 52 token expired get_token is null 0 testtest");
   WQXEngine::ReleaseWQXEngine();  // who has been told of a record may still be using the journal
 }
 

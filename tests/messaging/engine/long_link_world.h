@@ -33,6 +33,7 @@ struct LongLinkWorld {
     settings.device_id = "device-1";
     settings.data_path = data.path;
     settings.servers = {service.address()};
+    settings.sign_in_times = times;
     return settings;
   }
 
@@ -50,6 +51,7 @@ struct LongLinkWorld {
     settings.SetDeviceId("device-1");
   }
 
+  SignInTimes times;  // set before the engine starts
   const TempFolder data;
   room_service::RoomService rooms;
   room_service::LongLinkService service{&rooms};
