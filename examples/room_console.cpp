@@ -251,13 +251,16 @@ class Console final : public TEQORoomEngineDelegate,
   }
 
   void onTEQOLivePuhserEvent(std::int64_t event, const Dict& info) override {
-    Happened("pusher", event, info);
+    const bool streams =
+        event == TEQOLivePusherEventStreamingStarted || event == TEQOLivePusherEventStreamingResumed;
+    Happened("pusher", event, info, streams ? "* you are on the air" : "");
   }
   void onTEQOLivePusherError(std::int64_t code, const std::string& message) override {
     Failed("pusher", code, message);
   }
   void onTEQOLivePlayerEvent(std::int64_t event, const Dict& info) override {
-    Happened("player", event, info);
+    Happened("player", event, info,
+             event == TEQOLivePlayerEventFirstFrameRendered ? "* you see the live stream" : "");
   }
   void onTEQOLivePlayerError(std::int64_t code, const std::string& message) override {
     Failed("player", code, message);
@@ -273,7 +276,9 @@ class Console final : public TEQORoomEngineDelegate,
     if (event == TEQORTCEventJoined) on_stage_ = true;
     if (event == TEQORTCEventLeft) on_stage_ = false;
     Happened("rtc", event, info,
-             event == TEQORTCEventRemotePeerOnline
+             event == TEQORTCEventJoined ? "* you are on stage"
+             : event == TEQORTCEventLeft ? "* you left the stage"
+             : event == TEQORTCEventRemotePeerOnline
                  ? "* " + Printable(info["userNick"].ToText()) + " is on stage"
              : event == TEQORTCEventRemotePeerOffline
                  ? "* " + Printable(info["userID"].ToText()) + " left the stage"
@@ -285,7 +290,8 @@ class Console final : public TEQORoomEngineDelegate,
 
   void Happened(const char* source, std::int64_t event, const Dict& info, const std::string& text = {}) {
     Tell({{"type", source}, {"code", event}, {"info", info}}, text);
-    Finish(source, event, info);
+    // A person who has read the text needs no details.
+    Finish(source, event, text.empty() || options_.json ? Value(info) : Value());
   }
   void Failed(const char* source, std::int64_t code, const std::string& message) {
     TellError(source, code, message);
@@ -764,8 +770,8 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
   bob("/r/RtcRyx/applyLinkMic", {{"confId", conference}, {"apply", true}});
   alice("members");
   alice("approve bob");
-  bob("/r/RtcRyx/reportJoinStatus", {{"confId", conference}, {"joinStatus", 3}});
   platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"].name = "Bob"; });
+  bob("/r/RtcRyx/reportJoinStatus", {{"confId", conference}, {"joinStatus", 3}});
   alice("members");
   alice("hang-up");
   alice("leave");

@@ -83,8 +83,9 @@ std::string TEQOLivePusher::LiveID() const {
 void TEQOLivePusher::startLiveStreaming() {
   TEQOLogDebug("TEQOLivePusher::startLiveStreaming.");
   if (room_->left) return;  // nobody would end it
+  const std::uint64_t wish = ++wish_;
   const std::string live = room_->liveID();
-  if (!live.empty()) return Push(live);
+  if (!live.empty()) return Push(wish, live);
   const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;
   CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
                          {.roomId = room_->id,
@@ -95,23 +96,27 @@ void TEQOLivePusher::startLiveStreaming() {
                           .introduction = about.liveIntroduction.value_or(""),
                           .coverUrl = about.liveCoverUrl.value_or(""),
                           .userDefineField = about.extension.value_or("")},
-                         Then([this](const tessmar::room::CreateLiveRsp& created) {
+                         Then([this, wish](const tessmar::room::CreateLiveRsp& created) {
                            TEQOLogDebug("TEQOLivePusher::createLiveWithBlock succeeded.");
                            room_->liveID = created.liveId;
-                           Push(created.liveId);
+                           Push(wish, created.liveId);
                          }),
                          Fails(TEQOLivePusherErrorFailedToCreateLive));
 }
 
-void TEQOLivePusher::Push(const std::string& live) {
+void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
+  if (wish != wish_) return;
   liveID_ = live;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {live},
-                         Then([this](const GetLiveDetailRsp& rsp) {
+                         Then([this, wish](const GetLiveDetailRsp& rsp) {
+                           if (wish != wish_) return;
                            livePublished_ = rsp.live.status == 1;
                            const auto engine = Engine();
                            engine->Call("setMediaURL:", rsp.live.pushUrl);
                            engine->Call("startLiveStreaming");
                            engine->Call("setContentMode:", contentMode());
+                           // The host may have stopped it between these lines.
+                           if (wish != wish_) engine->Call("stopLiveStreaming");
                          }),
                          Fails(TEQOLivePusherErrorFailedToGetLive));
 }
@@ -132,6 +137,7 @@ void TEQOLivePusher::StreamingStarted() {
 
 void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
   TEQOLogDebug("TEQOLivePusher::stopLiveStreaming(%d).", destroyLive);
+  ++wish_;
   if (const auto engine = engine_()) engine->Call("stopLiveStreaming");
   sample_->status = 0;
   const std::string live = LiveID();

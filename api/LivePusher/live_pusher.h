@@ -39,7 +39,7 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
  private:
   template <class... Args>
   void Command(const char* operation, Args... arguments);
-  void Push(const std::string& live);
+  void Push(std::uint64_t wish, const std::string& live);
   /// The live that was streamed last, else the room's.
   std::string LiveID() const;
 
@@ -52,6 +52,8 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   TEQOAtomic<TEQOLivePusherOptions> options_;
   TEQOAtomic<std::shared_ptr<platform::Object>> pusherView_;
   std::atomic<std::int64_t> contentMode_ = 0;
+  /// Counts the host's starts and stops. Answers to a start lead to a stream only while it is the last.
+  std::atomic<std::uint64_t> wish_ = 0;
   TEQOAtomic<std::string> liveID_;
   std::atomic<bool> livePublished_ = false;  // before this stream
   const std::shared_ptr<TEQOMonitorHubLivePusherModel> sample_ =

@@ -255,7 +255,11 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
     });
 }
 
+// Lives and conferences have messages that name the new one. A whiteboard has none, so its component looks
+// for it in the room's detail once the room has changed.
 void TEQORoomChannel::OnRoomMessage(const RoomNotificationModel& message) {
+  const auto room = message.type == 20005 ? PushedRoom() : nullptr;
+  if (room) room->changed = true;
   Pass(TEQOLoggerManager::kInfo, TypeIn(kRoom, message.type), message, message.data);
 }
 

@@ -105,7 +105,7 @@ class TEQORTCProtocol {
   virtual ~TEQORTCProtocol() = default;
   virtual void setDelegate(std::weak_ptr<TEQORTCDelegate> delegate) = 0;
   virtual std::shared_ptr<TEQORTCDelegate> delegate() const = 0;
-  /// The size counts at once, the rest with the next join. A mode without pictures stays for good.
+  /// The size counts at once, the rest with the next join. Audio-only mode can't be switched off again.
   virtual void setConfig(const TEQORTCConfig& config) = 0;
 
   /// Event 1, or an error. The room's owner makes a conference if there is none.

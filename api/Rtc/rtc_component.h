@@ -84,7 +84,8 @@ class TEQORTC final
                                            OnFailure onFailure) override;
 
  private:
-  /// Changes when the host takes a wish back: answers that come after that lead no further.
+  /// Numbers what the host has asked for last. An answer that belongs to an older number leads no further, as
+  /// the host has left or stopped the relay since.
   using Wish = std::uint64_t;
   /// The conference that the engine joins or is in; both when it joins once more.
   struct Stay {

@@ -24,7 +24,8 @@ struct Room {
   /// The room's instances of plugins. The channel learns them from the room's detail and from pushes; a
   /// component that makes or destroys one writes it here too.
   TEQOAtomic<std::string> liveID, conferenceID, whiteboardID;
-  std::atomic<bool> left = false;  // and never again in it: who comes back gets a new record
+  std::atomic<bool> changed = false;  // the service has told of other instances since the detail came
+  std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
 
   bool IsOwner() const { return !user.empty() && owner() == user; }
 };
@@ -100,10 +101,14 @@ class MediaComponent : public Protocol, public platform::Object {
     if (!engine) return platform::MakeObject({});
     Prepare(*engine);
     engine->Call("setDelegate:", this->shared_from_this());
-    return engine_.Replace(nullptr, engine);  // another thread may have been faster
+    const auto kept = engine_.Replace(nullptr, engine);  // another thread may have been faster
+    if (!room_->left) return kept;
+    DropEngine();  // the user has left between these lines, and nobody else would end it
+    return platform::MakeObject({});
   }
   virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it
-  /// What it uses goes off with it. It may be the caller, so it isn't destroyed here.
+  /// Its camera, picture and sound end with it. It may be the engine that is calling just now, so it is
+  /// destroyed on the main queue.
   void DropEngine() {
     platform::MainQueue().Post([engine = engine_.Exchange(nullptr)] {});
   }

@@ -1,5 +1,5 @@
-// The one way in which the host hears of something: on the main queue, in order, and never inside a call that
-// it makes.
+// How the host hears of events, errors and refusals: on the main queue, in order, and never inside a call
+// that it makes.
 #pragma once
 #include <memory>
 #include <type_traits>

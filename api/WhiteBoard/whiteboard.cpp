@@ -11,13 +11,16 @@ using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using halvern::Later;
 using nolm::base::Printable;
+using tessmar::room::RoomModule;
 
 namespace {
 
 constexpr std::int64_t kReplay = 1;
 constexpr const char* kNoRecording = "No recording is running.";
+constexpr const char* kNotOwner = "Only room owner can create whiteboard";
 
-/// The addresses of the pages' pictures, by what stays of them when their keys run out.
+/// The addresses of the pages' pictures, by their part before the query: that holds an access key, which
+/// changes.
 platform::Dict Addresses(const std::vector<PageInfo>& pages) {
   std::vector<platform::Dict::Entry> addresses;
   for (const PageInfo& page : pages)
@@ -56,16 +59,35 @@ void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
   const auto board = std::make_shared<Board>(config);
   board_ = board;
   if (config.playMode == kReplay || !room_->whiteboardID().empty()) return Load(board);
-  if (!room_->IsOwner()) return Error(TEQOWhiteBoardErrorNotOwner, "Only room owner can create whiteboard");
+  if (room_->IsOwner()) return Create(board);
+  if (room_->changed) return Find(board);
+  Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);
+}
+
+void TEQOWhiteBoard::Create(const BoardPtr& board) {
   TEQOLogDebug("TEQOWhiteBoard::createAndStartWhiteBoard");
-  CallModule<tessmar::room::RoomModule>(
-      room_->user, &tessmar::room::RoomExtInterface::CreateWhiteboard, {room_->id},
-      Then([this, board](const tessmar::room::CreateWhiteboardRsp& created) {
-        // The room has it now, whatever becomes of this opening.
-        room_->whiteboardID.Replace("", created.whiteboardId);
-        if (board_() == board) Load(board);
-      }),
-      Fails(TEQOWhiteBoardErrorFailedToCreate));
+  CallModule<RoomModule>(room_->user, &tessmar::room::RoomExtInterface::CreateWhiteboard, {room_->id},
+                         Then([this, board](const tessmar::room::CreateWhiteboardRsp& created) {
+                           // The room has it now, whatever becomes of this opening.
+                           room_->whiteboardID.Replace("", created.whiteboardId);
+                           if (board_() == board) Load(board);
+                         }),
+                         Fails(TEQOWhiteBoardErrorFailedToCreate));
+}
+
+// The owner may have made one since this user came in. Whoever wants it asks: a whole room would ask at once
+// if everybody did when the room changes.
+void TEQOWhiteBoard::Find(const BoardPtr& board) {
+  CallModule<RoomModule>(room_->user, &tessmar::room::RoomRpcInterface::GetRoomDetail, {room_->id},
+                         ThenOn(board,
+                                [this, board](const tessmar::room::GetRoomDetailRsp& detail) {
+                                  for (const auto& plugin : detail.pluginInstanceModelList)
+                                    if (plugin.pluginId == tessmar::room::PluginType::WITHEBOARD)
+                                      room_->whiteboardID = plugin.instanceId;
+                                  if (!room_->whiteboardID().empty()) return Load(board);
+                                  Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);
+                                }),
+                         Fails(TEQOWhiteBoardErrorFailedToOpen));
 }
 
 void TEQOWhiteBoard::Load(const BoardPtr& board) {

@@ -126,6 +126,7 @@ TEST_F(DocumentTest, ConvertsOneBesideAnotherOnceACallWasRefused) {
   service.SetAnswer(kConvert, {R"({"targetDocId":"c"})"});
   Convert("B ", a, TEQODocumentFormatJPG);
   Convert("C ", a, TEQODocumentFormatJPG);
+  answers.With("B pleas wait", 1);
   service.WaitFor(kConvert, 4);
   PushNotice("SUCCESS", "a");
   answers.With("A a 1", 1);

@@ -91,6 +91,15 @@ TEST_F(LivePusherTest, PublishesALiveOnceAndMakesAnotherWhenItIsGone) {
   EXPECT_NE(anchor->events.With("1 {\"liveID", 2).at(1), published);
 }
 
+TEST_F(LivePusherTest, StaysOffTheAirOnceItIsStopped) {
+  pusher->startLiveStreaming();
+  pusher->stopLiveStreaming(false);
+  pusher->startLiveStreaming();  // its answer comes after that to the first
+  engine.calls.With("setContentMode", 1);
+  EXPECT_EQ(service.Received(kGetLive).size(), 2u);
+  EXPECT_EQ(engine.calls.With("startLiveStreaming").size(), 1u);
+}
+
 TEST_F(LivePusherTest, TellsWhatHappensToTheStream) {
   pusher->toggleMuted();  // makes the engine
   const std::pair<const char*, const char*> events[] = {

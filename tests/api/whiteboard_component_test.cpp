@@ -108,6 +108,16 @@ TEST_F(WhiteboardComponentTest, AGuestOpensNoneThatIsNotThere) {
   EXPECT_TRUE(service.Received(kCreate).empty() && service.Received(kPages).empty());
 }
 
+TEST_F(WhiteboardComponentTest, AGuestFindsTheOneThatWasMadeMeanwhile) {
+  ReturnWhenOwnerIs("somebody");
+  channel->setDelegate(visitor);
+  service.Call("somebody", kCreate, R"({"roomId":"r","pluginId":"wb"})");
+  visitor->events.With("message {\"type\":3,", 1);
+  board->openWithConfig(config);
+  drawer->events.With("0 {\"docKey\":\"wb-", 1);
+  EXPECT_EQ(service.Received(kDetail).size(), 3u);  // one for each visit, and this one
+}
+
 TEST_F(WhiteboardComponentTest, TellsWhichCallFailed) {
   ReturnWhenOwnerIs("alice");
   for (const auto url : {kCreate, kPages, kOpen}) service.SetAnswer(url, {"{}", 500, "7", "broken"}, 1);
