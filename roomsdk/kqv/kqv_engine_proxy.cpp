@@ -6,6 +6,7 @@
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <deque>
+#include <future>
 #include <random>
 #include <set>
 
@@ -49,8 +50,20 @@ wqx::Settings Defaults() {
 class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<Proxy> {
  public:
   explicit Proxy(EngineOptions options) : options_(std::move(options)) {}
+  /// Engines share the cache store: each begins when the one that was made before it has ended.
   void Init() {
-    running_ = nolm::base::StartThread(&thread_, "kqv.engine", [self = shared_from_this()] { self->Run(); });
+    static std::mutex& mutex = *new std::mutex;
+    static auto& last = *new std::shared_future<void>;
+    std::lock_guard lock(mutex);
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    running_ = nolm::base::StartThread(
+        &thread_, "kqv.engine", [self = shared_from_this(), before = last, end = std::move(end)]() mutable {
+          if (before.valid()) before.wait();
+          self->Run();
+          end.set_value();
+        });
+    if (running_) last = std::move(ended);
   }
 
   // ---- From any thread ----
@@ -190,9 +203,6 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // ---- The engine's thread ----
 
   void Run() {
-    // Engines share the cache store: the next one begins when this one has closed it.
-    static std::mutex& turn = *new std::mutex;
-    const std::lock_guard lock(turn);
     asio::co_spawn(io_, Live(), LogFailure);
     io_.run();  // until all backends have ended too
 

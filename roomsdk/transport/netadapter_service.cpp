@@ -27,7 +27,7 @@ bool Same(const sockaddr& a, const sockaddr_storage& b) {
 
 }  // namespace
 
-std::optional<bool> IsNetAdapterAvaiable(const sockaddr_storage& address) {
+std::optional<bool> IsNetAdapterAvailable(const sockaddr_storage& address) {
   ifaddrs* list = nullptr;
   if (getifaddrs(&list) != 0 || !list) return std::nullopt;
   const std::unique_ptr<ifaddrs, nolm::base::Free<freeifaddrs>> owner(list);

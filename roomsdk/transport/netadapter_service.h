@@ -8,6 +8,6 @@ namespace netadapter_service {
 
 /// Whether an interface that is up carries this IPv4 or IPv6 address. Nothing when the system doesn't tell.
 /// It may wait for the system while interfaces change.
-std::optional<bool> IsNetAdapterAvaiable(const sockaddr_storage& address);
+std::optional<bool> IsNetAdapterAvailable(const sockaddr_storage& address);
 
 }  // namespace netadapter_service

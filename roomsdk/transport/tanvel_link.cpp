@@ -9,14 +9,12 @@
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
 #include <csignal>
-#include <deque>
 #include <future>
 #include <latch>
 #include <optional>
 #include <set>
 #include <thread>
 #include <tuple>
-#include <unordered_map>
 #include <utility>
 #include <variant>
 
@@ -29,6 +27,7 @@
 #include "roomsdk/transport/linkproto_codec.h"
 #include "roomsdk/transport/message_ids.h"
 #include "roomsdk/transport/netadapter_service.h"
+#include "roomsdk/transport/pending_requests.h"
 
 namespace asio = boost::asio;
 using asio::awaitable, asio::use_awaitable, asio::ip::tcp;
@@ -153,14 +152,11 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Request(const TanvelRequest& request) {
     thread_local linkproto::LinkMsgHeader header;  // keeps its buffers
-    Session session;
-    session.message_id = NewMessageId();
-    session.request_id = request.request_id;
-    session.retry = request.retry;
+    PendingRequest pending{NewMessageId(), request.request_id, request.retry, {}};
     header.set_url(request.url);
-    header.set_msg_id(session.message_id);
-    return linkproto_codec::Encode(header, request.payload_type, request.body, session.frame) &&
-           Accept(std::move(session));
+    header.set_msg_id(pending.message_id);
+    return linkproto_codec::Encode(header, request.payload_type, request.body, pending.frame) &&
+           Accept(std::move(pending));
   }
 
   bool CancelRequest(std::uint64_t request_id) {
@@ -190,14 +186,6 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   bool ready() const { return ready_; }
 
  private:
-  /// A request from its acceptance to its outcome.
-  struct Session {
-    std::int64_t message_id = 0;
-    std::uint64_t request_id = 0;
-    bool retry = false;
-    bool sent = false;
-    std::string frame;  // until it can't be needed any more
-  };
   using Step = std::function<void()>;
 
   /// The outcome of a request, unless there is a step: outcomes are by far the most frequent, and need no
@@ -213,7 +201,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   // ---- From any thread to the network thread ----
 
   /// Requests and steps are taken up in the order in which they came. False: stopped.
-  bool Accept(std::variant<Session, Step> item) {
+  bool Accept(std::variant<PendingRequest, Step> item) {
     {
       std::lock_guard lock(mutex_);
       if (closed_) return false;
@@ -236,10 +224,12 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     }
     const auto until = Clock::now() + owner_->param.request_timeout;
     for (auto& item : absorbed_) {
-      if (auto* const session = std::get_if<Session>(&item))
-        Add(std::move(*session), until);
-      else
+      if (auto* const request = std::get_if<PendingRequest>(&item)) {
+        request->until = until;
+        Add(std::move(*request));
+      } else {
         std::get<Step>(item)();
+      }
     }
     absorbed_.clear();
   }
@@ -352,7 +342,6 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       const bool full = have == in.size(), more = count > 0 && conn.More();
       const std::optional<std::size_t> used = TakeFrames({in.data(), have});
       if (!used || !more || burst > kBusy) {  // all that came is answered and handed on together
-        DropEnded();
         Flush();
         Deliver();
       }
@@ -398,7 +387,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   awaitable<std::optional<bool>> AskForAddress(sockaddr_storage address) {
     OneShot<bool> answer;
     Call([answer, address] {
-      if (const auto available = netadapter_service::IsNetAdapterAvaiable(address)) answer.Resume(*available);
+      if (const auto available = netadapter_service::IsNetAdapterAvailable(address))
+        answer.Resume(*available);
     });
     Deliver();
     co_return co_await answer.Wait(Event::Duration::max());
@@ -418,18 +408,13 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   awaitable<void> EndOverdue() {
     for (;;) {
-      while (!deadlines_.empty() && deadlines_.front().first < Clock::now()) {
-        const std::int64_t id = deadlines_.front().second;
-        deadlines_.pop_front();
-        EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestTimeout));
-      }
+      FailAll(pending_.TakeOverdue(), TanvelErrorEnum::kRequestTimeout);
       Deliver();
-      // All requests have the same time, so a later one never needs an earlier look.
-      if (deadlines_.empty()) {
-        awaits_deadline_ = true;
-        co_await deadline_added_.Wait();
+      if (pending_.empty()) {
+        awaits_request_ = true;
+        co_await request_added_.Wait();
       } else {
-        co_await SleepUntil(deadlines_.front().first);
+        co_await SleepUntil(pending_.oldest().until);
       }
     }
   }
@@ -529,7 +514,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       if (key == "errorMsg") error.message = value;
     }
     if (url == "/reg") return error.status == 200 ? Registered() : Refused(error.status);
-    EndSession(received_.msg_id(), std::move(error), body);
+    if (const auto request_id = pending_.Take(received_.msg_id()))
+      Answer(*request_id, std::move(error), body);
     return true;
   }
 
@@ -538,14 +524,9 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     got_in_ = true;
     complaints_.clear();
     Report(TanvelLinkState::kRegistered);
-    for (const auto& [until, id] : deadlines_) {  // in the order in which they were accepted
-      const auto at = sessions_.find(id);
-      if (at == sessions_.end()) continue;
-      if (at->second.retry || !at->second.sent)
-        Send(at->second);
-      else
-        EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestFailNetworkError));
-    }
+    const auto lost = [](const PendingRequest& request) { return request.sent && !request.retry; };
+    FailAll(pending_.TakeIf(lost), TanvelErrorEnum::kRequestFailNetworkError);
+    pending_.SendAll(conn_->out);
     return true;
   }
 
@@ -573,54 +554,35 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   // ---- Requests ----
 
-  void Add(Session&& session, Clock::time_point until) {
-    if (!logged_in_) return Answer(session.request_id, MakeTanvelError(TanvelErrorEnum::kLogoutCancel));
-    const std::int64_t id = session.message_id;
-    deadlines_.emplace_back(until, id);
-    Session& added = sessions_.emplace(id, std::move(session)).first->second;
-    if (ready_) Send(added);
-    if (std::exchange(awaits_deadline_, false)) deadline_added_.Notify();
-  }
-
-  void Send(Session& session) {
-    conn_->out += session.frame;
-    session.sent = true;
-    if (!session.retry) std::string().swap(session.frame);
+  void Add(PendingRequest&& request) {
+    if (!logged_in_) return Answer(request.request_id, MakeTanvelError(TanvelErrorEnum::kLogoutCancel));
+    PendingRequest& added = pending_.Add(std::move(request));
+    if (ready_) added.Send(conn_->out);
+    if (std::exchange(awaits_request_, false)) request_added_.Notify();
   }
 
   void Answer(std::uint64_t request_id, TanvelError error, std::string_view body = {}) {
     calls_.push_back({owner_.get(), {}, std::move(error), {request_id, std::string(body)}});
   }
 
-  /// Does nothing when the request has ended before.
-  void EndSession(std::int64_t id, TanvelError error, std::string_view body = {}) {
-    const auto at = sessions_.find(id);
-    if (at == sessions_.end()) return;
-    Answer(at->second.request_id, std::move(error), body);
-    sessions_.erase(at);
+  void FailAll(const PendingRequests::List& requests, TanvelErrorEnum error) {
+    for (const PendingRequest& request : requests) Answer(request.request_id, MakeTanvelError(error));
   }
-
-  void DropEnded() {
-    while (!deadlines_.empty() && !sessions_.contains(deadlines_.front().second)) deadlines_.pop_front();
-  }
-
-  void EndAll(TanvelErrorEnum error) {
-    for (const auto& [until, id] : std::exchange(deadlines_, {})) EndSession(id, MakeTanvelError(error));
+  void FailAll(TanvelErrorEnum error) {
+    FailAll(pending_.TakeIf([](const auto&) { return true; }), error);
   }
 
   bool Cancel(std::uint64_t request_id) {
-    for (const auto& [id, session] : sessions_) {
-      if (session.request_id != request_id) continue;
-      EndSession(id, MakeTanvelError(TanvelErrorEnum::kRequestCancel));
-      return true;
-    }
-    return false;
+    const auto cancelled =
+        pending_.TakeIf([=](const auto& request) { return request.request_id == request_id; });
+    FailAll(cancelled, TanvelErrorEnum::kRequestCancel);
+    return !cancelled.empty();
   }
 
   void LogOut() {
     if (!std::exchange(logged_in_, false)) return;
     ready_ = false;
-    EndAll(TanvelErrorEnum::kLogoutCancel);
+    FailAll(TanvelErrorEnum::kLogoutCancel);
     login_changed_.Notify();
   }
 
@@ -640,7 +602,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       if (!std::exchange(closed_, true)) Log(zunaloop::kError, "[kqv] link ended without being stopped");
     }
     Absorb();
-    EndAll(TanvelErrorEnum::kRequestTimeout);
+    FailAll(TanvelErrorEnum::kRequestTimeout);
     Deliver();
     callbacks_.Finish();
   }
@@ -655,18 +617,17 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::atomic<bool> ready_{false};  // registered
 
   std::mutex mutex_;  // of these
-  std::vector<std::variant<Session, Step>> inbox_;
+  std::vector<std::variant<PendingRequest, Step>> inbox_;
   bool woken_ = false, closed_ = false;
   std::thread network_thread_, callback_thread_;
   std::thread::id callback_thread_id_;
 
   // Only on the network thread:
-  std::vector<std::variant<Session, Step>> absorbed_;
+  std::vector<std::variant<PendingRequest, Step>> absorbed_;
   std::vector<OwnerCall> calls_;
-  std::unordered_map<std::int64_t, Session> sessions_;                // by message id
-  std::deque<std::pair<Clock::time_point, std::int64_t>> deadlines_;  // in order; may name ended ones
-  Event deadline_added_, login_changed_;
-  bool awaits_deadline_ = false;
+  PendingRequests pending_;
+  Event request_added_, login_changed_;
+  bool awaits_request_ = false;
   bool logged_in_ = false;
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
