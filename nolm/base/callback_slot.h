@@ -43,7 +43,7 @@ class CallbackSlot<Result(Args...)> {
   }
   void Clear() { Set(nullptr); }
 
-  /// Without a callback it answers with the default of the result's type.
+  /// Without a callback it returns the default of the result's type.
   Result operator()(Args... args) const {
     const std::shared_ptr<State> state = state_;  // the callback may destroy the slot
     std::unique_lock lock(state->mutex);

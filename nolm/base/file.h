@@ -14,7 +14,7 @@ bool IsEntryName(std::string_view name);
 /// The whole file, or nothing; `error` then tells why.
 std::optional<std::string> ReadFile(const std::filesystem::path& path, std::string* error = nullptr);
 
-/// Writes the file whole, with mode 0600, and makes missing folders with mode 0700. When it answers false,
+/// Writes the file whole, with mode 0600, and makes missing folders with mode 0700. When it returns false,
 /// the file is as it was, and `error` tells why.
 bool ReplaceFile(const std::filesystem::path& path, std::string_view bytes, std::string* error = nullptr);
 
@@ -23,7 +23,7 @@ bool ReplaceFile(const std::filesystem::path& path, std::string_view bytes, std:
 bool RemoveTree(const std::filesystem::path& path);
 
 /// An open folder whose entries are named by texts from outside. Every name is checked, and no entry is
-/// reached through a link. A closed one answers false or nothing to everything.
+/// reached through a link. A closed one returns false or nothing to everything.
 class Folder {
  public:
   Folder() = default;

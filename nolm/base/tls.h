@@ -24,7 +24,7 @@ using Ssl = std::unique_ptr<SSL, Free<SSL_free>>;
 SslCtx MakeClientContext(std::span<const std::string> roots);
 
 /// Makes the handshake fail unless the peer proves to be `host`: a name, an address, or "*.domain" for any
-/// name directly below it. Call it before the handshake of every connection; when it answers false, don't
+/// name directly below it. Call it before the handshake of every connection; when it returns false, don't
 /// connect.
 [[nodiscard]] bool ExpectPeer(SSL* ssl, const std::string& host);
 

@@ -45,7 +45,7 @@ class Event {
     });
   }
 
-  /// Answers whether there was a notify; the next wait needs a new one. Also ends when the coroutine is
+  /// Returns whether there was a notify; the next wait needs a new one. Also ends when the coroutine is
   /// cancelled.
   boost::asio::awaitable<bool> Wait(Duration limit = Duration::max()) const { return Wait(state_, limit); }
 

@@ -8,6 +8,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <deque>
+#include <iterator>
 #include <optional>
 #include <utility>
 
@@ -39,8 +41,17 @@ struct End {
   std::string reason;
 };
 
+/// What somebody has sent, and how much of it has left.
+struct Sending {
+  Task task;
+  std::size_t length;
+  std::int64_t start_time = Ticks();
+  std::size_t sent = 0;
+};
+
 constexpr std::size_t kSealedAtOnce = 16384;  // one TLS record
 constexpr int kWritesInARow = 16;
+constexpr std::int32_t kLinkType = 4;  // as reports name it
 
 /// Empties a buffer, and keeps its memory unless it is a lot.
 void Recycle(std::string& buffer) {
@@ -81,8 +92,13 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   void Stop();
   bool Follows();  // after a run, or in place of one that has no thread: whether there is another
 
-  bool Send(std::string_view bytes);
+  bool Send(std::string_view bytes, Task task);
+  bool Stop(std::uint32_t task_id);
   Credit Hold(std::size_t bytes);
+  bool IsReading() const {
+    std::lock_guard lock(mutex_);
+    return untaken_ <= options_.max_untaken;
+  }
 
   TLinkStatus status() const { return status_; }
   ConnectProfile profile() const {
@@ -105,6 +121,10 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   void ReadNetwork();
   void SetStatus(TLinkStatus status);
   void LogSocket(const comm::Socket& socket) const;
+  void OnSent(std::size_t bytes, const comm::Socket& socket);
+  void ReportTask(const Sending& sending, const End& end) const;
+  void ReportScene(LinkScene scene, std::uint32_t task_id, std::size_t length, int error,
+                   const comm::Socket& socket) const;
 
   template <class Change>
   void Update(Change change) {
@@ -129,10 +149,14 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   std::atomic<TLinkStatus> status_ = kTcpConnectIdle;
   bool again_ = false;  // another run follows the one that is ending
   ConnectProfile profile_;
-  std::vector<NoopProfile> noop_profiles_;            // of this run; the worker alone uses it
   std::string queue_;                                 // what is to be sent and not sealed yet
+  std::vector<Sending> queued_;                       // whose bytes these are
   std::size_t untaken_ = 0;                           // received bytes that somebody holds
   bool wake_to_send_ = false, wake_to_read_ = false;  // what the worker must be woken for
+
+  // Of this run; the worker alone uses them.
+  std::vector<NoopProfile> noop_profiles_;
+  std::deque<Sending> sending_;  // what was in the queue
 };
 
 bool LongLink::Worker::Begin() {
@@ -168,6 +192,7 @@ void LongLink::Worker::Prepare() {
   phase_ = Phase::kRunning;
   status_ = kTcpConnectIdle;
   queue_.clear();
+  queued_.clear();
   wake_to_send_ = wake_to_read_ = false;
   breaker_.Clear();
 }
@@ -186,8 +211,10 @@ void LongLink::Worker::RunOnce() {
   const int sock = socket.fd();
   if (connected) {
     SetStatus(kTcpConnected);
+    if (options_.hooks.ReportConnectSucceedProfile) options_.hooks.ReportConnectSucceedProfile(profile());
     end = ReadWrite(socket);
     LogSocket(socket);
+    ReportScene(LinkScene::kEnded, 0, 0, end.code, socket);
     socket = {};
   }
 
@@ -202,15 +229,21 @@ void LongLink::Worker::RunOnce() {
     profile_.disconn_errcode = end.code;
     profile_.disconn_signal = signal;
     profile_.noop_profiles = std::exchange(noop_profiles_, {});
+    std::ranges::move(std::exchange(queued_, {}), std::back_inserter(sending_));
+    for (const Sending& lost : sending_)
+      profile_.failed_tasks.push_back({lost.task.taskid, lost.length, lost.sent});
     last = profile_;
   }
+  for (const Sending& lost : std::exchange(sending_, {})) ReportTask(lost, end);
   Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN, "task socket close sock:", sock, ", ",
       end.reason, ", channel_id=", last.channel_id, ", ip=", last.ip, ":", last.port,
       ", error_type=", end.type, ", error_code=", end.code, ", conn_cost=", last.conn_cost,
-      ", life=", last.disconn_time - last.start_time, ", net=", last.net_label);
+      ", life=", last.disconn_time - last.start_time, ", failed_tasks=", last.failed_tasks.size(),
+      ", net=", last.net_label);
   if (connected && end.type != kEctUserClose)
     callbacks_.func_network_report(end.type, end.code, {last.raw_address, last.host, last.ip, last.port});
   SetStatus(connected ? kTcpDisConnected : kTcpConnectFailed);
+  if (options_.hooks.ReportEndConnectProfile) options_.hooks.ReportEndConnectProfile(last);
 }
 
 comm::Socket LongLink::Worker::Connect(End* end) {
@@ -319,7 +352,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
 
     // An upload without a pause must not keep waiting what the peer sends.
     bool unsent = true;
-    std::size_t written = 0;
+    std::size_t written = 0, passed = 0;  // of what was to be sent, and through the socket
     for (int turn = 0; turn < kWritesInARow; ++turn) {
       if (out.empty()) {
         if (sealed == plain.size()) {
@@ -329,7 +362,11 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
           const bool last = phase_ == Phase::kEnding && queue_.empty();
           if (last && !tls.established()) return {};
           if (last && !std::exchange(closed, true)) tls.Close(out);
-          if (tls.established()) plain.swap(queue_);
+          if (tls.established()) {
+            plain.swap(queue_);
+            std::ranges::move(queued_, std::back_inserter(sending_));
+            queued_.clear();
+          }
           wake_to_send_ = tls.established() && plain.empty();
         }
         // In pieces, so that the peer opens one while the next is sealed.
@@ -343,7 +380,10 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
       const ssize_t size = send(socket.fd(), out.data() + sent, out.size() - sent, MSG_NOSIGNAL);
       if (size < 0 && errno == EAGAIN) break;
       if (size < 0 && errno != EINTR) return SocketError("send err", errno);
-      if (size > 0) sent += size;
+      if (size > 0) {
+        sent += size;
+        passed += size;
+      }
       if (sent == out.size()) {
         Recycle(out);
         sent = 0;
@@ -354,13 +394,16 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
       idle_end = Clock::now() + idle;
       Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
     }
-    if (written > 0 && callbacks_.func_on_send) callbacks_.func_on_send(written);
+    if (passed > 0 && options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(passed, 0);
+    if (written > 0) OnSent(written, socket);
 
-    const int events = (!tls.established() || MayRead() ? POLLIN : 0) | (unsent ? POLLOUT : 0);
+    const bool reads = !tls.established() || MayRead();
+    const int events = (reads ? POLLIN : 0) | (unsent ? POLLOUT : 0);
     pollfd watched[] = {breaker_.Watch(), {socket.fd(), static_cast<short>(events), 0}};
     comm::Wait(watched, std::min({idle_end, linger_end, tls.established() ? kNever : handshake_end,
                                   heartbeats ? heartbeats->deadline() : kNever}));
     if (watched[0].revents) breaker_.Clear();
+    if (heartbeats && !reads) heartbeats->Defer();
     const auto now = Clock::now();
     if (now >= linger_end) return {};
     if (!tls.established() && now >= handshake_end)
@@ -372,8 +415,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
       const std::string request = heartbeats->Request(idle, idle + late);
       idle = pause();
       idle_end = now + idle;
-      std::lock_guard lock(mutex_);
-      queue_ += request;
+      if (!request.empty()) Send(request, {.cmd_name = "noop"});
     }
     if (!(watched[1].revents & ~POLLOUT)) continue;
 
@@ -382,6 +424,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     if (size == 0) return {kEctSocket, kCodeRemoteClosed, "remote disconnect"};
     if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
     if (size < 0) return SocketError("recv err", errno);
+    if (options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(0, size);
     {
       std::lock_guard lock(mutex_);
       profile_.last_recv_time = WallMillis();
@@ -402,6 +445,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
       }
     }
     const bool answers = heartbeats && !received.empty() && heartbeats->OnResponse(received);
+    if (!received.empty()) ReportScene(LinkScene::kReceived, 0, received.size(), 0, socket);
     if (!received.empty() && !answers) callbacks_.func_on_response(received, Hold(received.size()));
     if (result != Result::kOk) return tls_end(result);
   }
@@ -457,12 +501,59 @@ void LongLink::Worker::LogSocket(const comm::Socket& socket) const {
       "/", info.tcpi_total_retrans);
 }
 
-bool LongLink::Worker::Send(std::string_view bytes) {
+void LongLink::Worker::ReportScene(LinkScene scene, std::uint32_t task_id, std::size_t length, int error,
+                                   const comm::Socket& socket) const {
+  if (!options_.hooks.LinkSceneReport) return;
+  int unread = 0, unsent = 0;
+  ioctl(socket.fd(), SIOCINQ, &unread);
+  ioctl(socket.fd(), SIOCOUTQ, &unsent);
+  options_.hooks.LinkSceneReport({scene, task_id, length, unread, unsent, error});
+}
+
+void LongLink::Worker::ReportTask(const Sending& sending, const End& end) const {
+  if (!options_.hooks.ReportTaskProfile) return;
+  TaskProfile task(sending.task, kLinkType);
+  task.start_time = sending.start_time;
+  task.transfer_profile = {profile(), end.type, end.code};
+  options_.hooks.ReportTaskProfile(task);
+}
+
+void LongLink::Worker::OnSent(std::size_t bytes, const comm::Socket& socket) {
+  if (callbacks_.func_on_send) callbacks_.func_on_send(bytes);
+  while (bytes > 0) {
+    Sending& first = sending_.front();
+    const std::size_t part = std::min(bytes, first.length - first.sent);
+    first.sent += part;
+    bytes -= part;
+    if (callbacks_.func_send_progress)
+      callbacks_.func_send_progress(first.task.taskid, first.sent, first.length);
+    if (first.sent < first.length) return;
+    ReportScene(LinkScene::kSent, first.task.taskid, first.length, 0, socket);
+    ReportTask(first, {});
+    sending_.pop_front();
+  }
+}
+
+bool LongLink::Worker::Send(std::string_view bytes, Task task) {
   std::lock_guard lock(mutex_);
   if (phase_ != Phase::kRunning || status_ != kTcpConnected) return false;
+  if (bytes.empty()) return true;
   queue_ += bytes;
+  queued_.push_back({std::move(task), bytes.size()});
   if (std::exchange(wake_to_send_, false)) breaker_.Break();
   return true;
+}
+
+bool LongLink::Worker::Stop(std::uint32_t task_id) {
+  std::lock_guard lock(mutex_);
+  std::size_t begin = 0;
+  for (auto at = queued_.begin(); at != queued_.end(); begin += at++->length) {
+    if (at->task.taskid != task_id) continue;
+    queue_.erase(begin, at->length);
+    queued_.erase(at);
+    return true;
+  }
+  return false;
 }
 
 LongLink::LongLink(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions options)
@@ -482,7 +573,9 @@ void LongLink::MakeSureConnected() {
 }
 
 void LongLink::Disconnect() { worker_->Stop(); }
-bool LongLink::Send(std::string_view bytes) { return worker_->Send(bytes); }
+bool LongLink::Send(std::string_view bytes, Task task) { return worker_->Send(bytes, std::move(task)); }
+bool LongLink::Stop(std::uint32_t task_id) { return worker_->Stop(task_id); }
+bool LongLink::IsReading() const { return worker_->IsReading(); }
 Credit LongLink::Hold(std::size_t bytes) const { return worker_->Hold(bytes); }
 TLinkStatus LongLink::ConnectStatus() const { return worker_->status(); }
 ConnectProfile LongLink::Profile() const { return worker_->profile(); }

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "nolm/pellum/connect.h"
+#include "nolm/pellum/link_hooks.h"
 #include "nolm/pellum/noop.h"
 #include "nolm/pellum/profile.h"
 #include "nolm/pellum/tls_node.h"
@@ -31,6 +32,7 @@ struct LinkOptions {
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
   std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
   Noop noop;                                      // its own heartbeat, in place of the idle end
+  LinkHooks hooks;
 };
 
 /// Whom a link asks and tells. All are called on the link's worker, none with a lock held. They may call the
@@ -44,6 +46,8 @@ struct LinkCallbacks {
   std::function<void(std::string_view bytes, Credit credit)> func_on_response;
   /// So many of the bytes given to `Send` have left for the peer. May be empty.
   std::function<void(std::size_t bytes)> func_on_send;
+  /// The same for each task. May be empty.
+  std::function<void(std::uint32_t task_id, std::size_t sent, std::size_t length)> func_send_progress;
   /// An address that failed, or the end of a run that its owner didn't end.
   std::function<void(ErrCmdType type, int code, const IPPortItem& item)> func_network_report;
   /// A run goes from connecting to connected to disconnected, or from connecting to failed. The last tells
@@ -68,10 +72,13 @@ class LongLink {
   void Disconnect();
 
   /// Queues the bytes. False, and nothing queued, while there is no connection.
-  bool Send(std::string_view bytes);
+  bool Send(std::string_view bytes, Task task = {});
+  /// Takes back what `Send` has queued under this task. False once it is on its way, even in part.
+  bool Stop(std::uint32_t task_id);
 
   /// Counts these bytes as not yet taken, for as long as somebody keeps the credit.
   Credit Hold(std::size_t bytes) const;
+  bool IsReading() const;  // false while so much isn't taken that nothing more is read
 
   TLinkStatus ConnectStatus() const;
   ConnectProfile Profile() const;    // of the current or last run

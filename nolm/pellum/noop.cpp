@@ -60,11 +60,16 @@ bool Heartbeats::OnResponse(std::string_view received) {
   return true;
 }
 
+void Heartbeats::Defer() {
+  if (deadline_ != Clock::time_point::max()) deadline_ = Clock::now() + noop_.timeout;
+}
+
 void Heartbeats::End(bool success) {
   NoopProfile& last = profiles_.back();
   last.success = success;
   last.cost = Ticks() - last.start_time;
   pace_->NotifyHeartbeatResult(milliseconds(last.interval), success);
+  if (noop_.ReportHeartbeatProfiles) noop_.ReportHeartbeatProfiles(profiles_);
 }
 
 }  // namespace pellum::link

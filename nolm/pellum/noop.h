@@ -31,6 +31,9 @@ struct Noop {
   std::function<std::optional<bool>(std::string_view received, const std::string& expected)>
       func_identify_response;
 
+  /// May be empty. All heartbeats of this run so far; the last one has just succeeded or failed.
+  std::function<void(const std::vector<NoopProfile>& profiles)> ReportHeartbeatProfiles;
+
   std::chrono::milliseconds interval{};  // 0: what the pace has found
   std::shared_ptr<SmartHeartbeat> pace;  // of this link alone; without one it is the shortest
   std::chrono::milliseconds timeout{10'000};
@@ -66,6 +69,7 @@ class Heartbeats {
   /// awaited.
   std::string Request(std::chrono::milliseconds planned, std::chrono::milliseconds measured);
   bool OnResponse(std::string_view received);  // whether this was an answer
+  void Defer();  // nothing is read for the time being: an answer that is awaited has all its time again
   /// When the connection counts as dead; never while no answer is awaited.
   Clock::time_point deadline() const { return deadline_; }
 

@@ -48,6 +48,12 @@ struct NoopProfile {
   std::int64_t start_time = 0, cost = 0;
 };
 
+/// What was to be sent and didn't leave whole.
+struct FailedTask {
+  std::uint32_t taskid;
+  std::size_t send_length, sent;  // bytes
+};
+
 /// One run of a link.
 struct ConnectProfile {
   std::uint64_t channel_id = 0;  // of this run alone
@@ -71,7 +77,10 @@ struct ConnectProfile {
 
   std::int64_t last_recv_time = 0;  // since 1970
   std::int64_t last_send_time = 0;
-  std::vector<NoopProfile> noop_profiles;  // its own heartbeats, when it has some; filled in at its end
+
+  // Filled in at its end.
+  std::vector<NoopProfile> noop_profiles;  // its own heartbeats, when it has some
+  std::vector<FailedTask> failed_tasks;
 
   std::int64_t disconn_time = 0;
   ErrCmdType disconn_errtype = kEctNone;

@@ -20,6 +20,7 @@ constexpr Millis kIncrease{50'000}, kDecrease{70'000}, kProbe{20'000};
 constexpr Millis kDozeGap{20'000};
 constexpr std::int64_t kProbeAge = 7 * 24 * 3600;  // seconds after which a longer interval is tried again
 constexpr int kEnough = 3;                         // results in a row that count
+constexpr int kMinFailures = 6;                    // in a row, with the shortest pause
 constexpr std::size_t kMaxSections = 20;
 constexpr int kMobile = 2;
 
@@ -102,7 +103,12 @@ void SmartHeartbeat::NotifyHeartbeatResult(Millis interval, bool success) {
   if (info_.label.empty()) return;
   const bool proven = success_heart_count_ >= kEnough;  // the connection itself, with short intervals
   success_heart_count_ += success;
+  if (proven && !success && info_.is_stable) Report(Action::kStableFailed);
   if (!proven) info_.min_heart_fail = success ? 0 : info_.min_heart_fail + 1;
+  if (info_.min_heart_fail >= kMinFailures && report_callback) {
+    Report(Action::kMinFailed);
+    info_.min_heart_fail = 0;
+  }
   if (!proven || interval != info_.cur_heart) return;
 
   if (success) {
@@ -134,12 +140,13 @@ void SmartHeartbeat::NotifyHeartbeatResult(Millis interval, bool success) {
 
 void SmartHeartbeat::Change(Millis heart, bool stable) {
   const Millis before = std::exchange(info_.cur_heart, std::clamp(heart, kMinInterval, kMaxInterval));
-  info_.is_stable = stable;
+  const bool was_stable = std::exchange(info_.is_stable, stable);
   if (stable) info_.heart_type = IsDozeStyle() ? kDoze : kNormal;
   info_.cur_succ_count = info_.fail_heart_count = 0;
   logger_.Info("[Pellum]:heartbeat interval from ", before.count(), " to ", info_.cur_heart.count(),
                ", stable=", stable);
   Save();
+  if (stable || was_stable) Report(stable ? Action::kFound : Action::kProbing);
 }
 
 void SmartHeartbeat::Load() {

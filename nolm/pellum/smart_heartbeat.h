@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstdint>
 #include <filesystem>
+#include <functional>
 #include <map>
 #include <string>
 #include <string_view>
@@ -24,7 +25,7 @@ class SmartHeartbeat {
  public:
   using Millis = std::chrono::milliseconds;
 
-  /// What is learned is kept in the file. Without one it learns nothing, and always answers the shortest
+  /// What is learned is kept in the file. Without one it learns nothing, and always uses the shortest
   /// pause.
   explicit SmartHeartbeat(std::filesystem::path file = {});
 
@@ -38,7 +39,6 @@ class SmartHeartbeat {
 
   std::atomic<bool> is_foreground = false, is_active = true;  // from any thread
 
- private:
   enum HeartType { kUndecided, kNormal, kDoze };
   struct NetHeartbeatInfo {
     std::string label;  // none: the network isn't known
@@ -50,8 +50,20 @@ class SmartHeartbeat {
     int fail_heart_count = 0, cur_succ_count = 0;
     int min_heart_fail = 0;  // failures in a row before the connection has proven itself
   };
+  enum class Action {
+    kFound,         // the longest pause of this network
+    kProbing,       // begins to look for it anew
+    kStableFailed,  // a heartbeat has failed although it was found
+    kMinFailed,     // six in a row have failed with the shortest pause
+  };
 
+  std::function<void(Action action, const NetHeartbeatInfo& info)> report_callback;  // may be empty
+
+ private:
   bool IsDozeStyle() const;
+  void Report(Action action) const {
+    if (report_callback) report_callback(action, info_);
+  }
   void Change(Millis heart, bool stable);
   void Load();
   void Save();

@@ -52,7 +52,7 @@ class SocketBreaker {
   Socket socket_;
 };
 
-/// Waits until something has happened to one of them, or for the time. Answers how many it happened to.
+/// Waits until something has happened to one of them, or for the time. Returns how many it happened to.
 int Wait(std::span<pollfd> watched, Clock::time_point until);
 
 class SocketAddress {

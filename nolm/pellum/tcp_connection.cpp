@@ -23,15 +23,21 @@ std::vector<std::string> ServersOf(SiteType site) {
 }
 
 /// The addresses of all these servers, in their order.
-std::vector<IPPortItem> FindAddresses(const std::vector<std::string>& servers,
-                                      const pellum::comm::SocketBreaker& breaker) {
+std::vector<IPPortItem> FindAddresses(
+    const std::vector<std::string>& servers, const pellum::comm::SocketBreaker& breaker,
+    const std::function<void(const pellum::link::DnsProfile& profile)>& report_dns) {
   const bool enable_ipv6 = Setting::Get()->enable_ipv6;
   std::vector<IPPortItem> items;
   for (const std::string& server : servers) {
     const Address address(server);
     if (!std::in_range<std::uint16_t>(address.uri.port)) continue;
     const auto port = static_cast<std::uint16_t>(address.uri.port);
+    pellum::link::DnsProfile look_up;
     auto ips = pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6);
+    look_up.end_time = pellum::link::Ticks();
+    look_up.host = address.uri.host;
+    if (ips.empty()) look_up.OnFailed();
+    if (report_dns) report_dns(look_up);
     if (ips.empty()) ips.emplace_back();  // a proxy may know the name
     for (std::string& ip : ips) items.push_back({server, address.uri.host, std::move(ip), port});
   }
@@ -49,8 +55,8 @@ std::shared_ptr<TcpConnection> TcpConnection::Create(std::shared_ptr<EventLoop> 
       new TcpConnection(std::move(session_loop), std::move(network_loop)));
   connection->site_type = site;
   connection->closing_ = std::move(closing);
-  connection->link_ =
-      std::make_shared<pellum::link::LongLink>(std::move(tls), connection->Callbacks(), options);
+  connection->link_ = std::make_shared<pellum::link::LongLink>(
+      std::move(tls), connection->Callbacks(options.hooks.ReportDnsProfile), options);
   connection->logger_.Trace("[net] tcp.conn=", connection->connection_id(),
                             ", create, obj=", connection.get());
   return connection;
@@ -67,7 +73,7 @@ std::string TcpConnection::Mark() const {
 
 // The link's worker doesn't touch the connection: it may be gone, or its last reference may go on any thread
 // that holds one.
-pellum::link::LinkCallbacks TcpConnection::Callbacks() {
+pellum::link::LinkCallbacks TcpConnection::Callbacks(const ReportDns& report_dns) {
   const auto report = [loop = session_loop_, weak = weak_from_this()](auto call) {
     if (weak.expired()) return;  // the session may have ended
     loop->AddTask([weak, call = std::move(call)] {
@@ -75,14 +81,14 @@ pellum::link::LinkCallbacks TcpConnection::Callbacks() {
     });
   };
   pellum::link::LinkCallbacks callbacks;
-  callbacks.func_get_ip_items = [report, site = site_type, own = servers_](const auto& breaker) {
+  callbacks.func_get_ip_items = [report, site = site_type, own = servers_, report_dns](const auto& breaker) {
     std::vector<std::string> servers;
     {
       std::lock_guard lock(own->mutex);
       servers = own->list;
     }
     if (servers.empty()) servers = ServersOf(site);
-    auto items = FindAddresses(servers, breaker);
+    auto items = FindAddresses(servers, breaker, report_dns);
     report([servers, table = DumpTable(items)](TcpConnection& self) {
       std::string list;
       for (const auto& server : servers) list += server + "^";

@@ -38,6 +38,7 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
   /// lost without a word.
   std::int32_t Send(std::string_view bytes, const std::shared_ptr<TransferContext>& context) override;
   Credit Hold(std::size_t bytes) override { return link_ ? link_->Hold(bytes) : nullptr; }
+  bool IsReading() override { return !link_ || link_->IsReading(); }
 
  private:
   using AbstractConnection::AbstractConnection;
@@ -47,7 +48,9 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
     std::vector<std::string> list;
   };
 
-  pellum::link::LinkCallbacks Callbacks();
+  using ReportDns = decltype(pellum::link::LinkHooks::ReportDnsProfile);
+
+  pellum::link::LinkCallbacks Callbacks(const ReportDns& report_dns);
   void OnStatus(pellum::link::TLinkStatus status, const pellum::link::ConnectProfile& profile);
   void OnTlsState(pellum::link::link_state state, std::uint64_t channel_id);
   std::string Mark() const;  // what its log lines begin with

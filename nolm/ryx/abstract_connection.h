@@ -66,6 +66,7 @@ class AbstractConnection {
   /// consumer is done with them, be it with a file on the disk. Never hold a part of a frame, nor while
   /// waiting for a further answer: what is waited for would not be read.
   virtual Credit Hold(std::size_t /*bytes*/) { return nullptr; }
+  virtual bool IsReading() { return true; }  // false while it reads nothing because of that
 
   void set_delegate(AbstractConnectionDelegate* delegate) { delegate_ = delegate; }
   void set_unique_mark(const std::string& mark) { logger_.set_unique_mark(mark); }

@@ -50,7 +50,7 @@ class EventLoop {
   /// Queues the task, whatever thread it comes from.
   bool QueueTask(Task task);
 
-  /// Calls once after this many milliseconds, on the loop's thread. Answers kInvalidTimerId when the loop
+  /// Calls once after this many milliseconds, on the loop's thread. Returns kInvalidTimerId when the loop
   /// isn't running.
   std::int64_t AddTimer(std::int64_t milliseconds, Task callback);
   bool RemoveTimer(std::int64_t id);  // false when it has fired or never was

@@ -1,16 +1,9 @@
 #include "nolm/ryx/push_listener.h"
 
 #include "nolm/ryx/local_error.h"
-#include "nolm/ryx/user_agent.h"
+#include "nolm/ryx/user_context.h"
 
 namespace nolm::ryx {
-namespace {
-
-base::Logger LoggerFor(const std::shared_ptr<UserAgent>& agent) {
-  return base::LoggerFactory::GetLogger("PushListener").set_unique_mark(agent ? agent->unique_mark() : "");
-}
-
-}  // namespace
 
 void AckStatus::SendAckWithStatus(std::int32_t code, const std::shared_ptr<UserAgent>& agent) const {
   if (agent) agent->SendResponse(request_, std::make_shared<Response>(code));
@@ -22,15 +15,22 @@ void PushListenerBase::SendResponse(const std::shared_ptr<Request>& request, std
 
 void PushListenerBase::SendResponse(const std::shared_ptr<Request>& request,
                                     const std::shared_ptr<Response>& response) {
-  if (const auto agent = GetUserAgent())
-    agent->SendResponse(request, response);
+  if (const auto context = Context())
+    context->SendResponse(request, response);
   else
-    LoggerFor(agent).Error("push listener send response without useagent .");
+    base::LoggerFactory::GetLogger("PushListener").Error("push listener send response without useagent .");
 }
 
-void PushListenerBase::SetUserAgent(const std::shared_ptr<UserAgent>& agent) {
+void PushListenerBase::SetUserAgent(const std::shared_ptr<UserAgent>& agent,
+                                    const std::shared_ptr<UserContext>& context) {
   std::lock_guard lock(mutex_);
   agent_ = agent;
+  context_ = context;
+}
+
+std::shared_ptr<UserContext> PushListenerBase::Context() const {
+  std::lock_guard lock(mutex_);
+  return context_.lock();
 }
 
 std::shared_ptr<UserAgent> PushListenerBase::GetUserAgent() const {
@@ -39,7 +39,9 @@ std::shared_ptr<UserAgent> PushListenerBase::GetUserAgent() const {
 }
 
 void PushListenerBase::RefuseBody(const std::shared_ptr<Request>& request) {
-  LoggerFor(GetUserAgent())
+  const auto context = Context();
+  base::LoggerFactory::GetLogger("PushListener")
+      .set_unique_mark(context ? context->unique_mark : "")
       .Warn("unpackb failed for push topic=", base::Printable(request->uri),
             ", peek bytes=", base::HexDump(std::string_view(request->body).substr(0, 4)),
             ", body length=", request->body.size());

@@ -12,6 +12,7 @@
 namespace nolm::ryx {
 
 class UserAgent;
+class UserContext;
 
 /// Answers one push, from any thread, when its receiver is done with it. The server hears 408 after 10
 /// seconds without an answer.
@@ -33,15 +34,20 @@ class PushListenerBase {
   void SendResponse(const std::shared_ptr<Request>& request, std::int32_t code);
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
 
-  void SetUserAgent(const std::shared_ptr<UserAgent>& agent);  // held weakly; subscribing does it
+  /// Subscribing does it. The agent is held weakly, and answers go past it: whoever drops its last reference
+  /// waits for all outcomes, and an answer that held one would take that wait away.
+  void SetUserAgent(const std::shared_ptr<UserAgent>& agent, const std::shared_ptr<UserContext>& context);
   std::shared_ptr<UserAgent> GetUserAgent() const;
 
  protected:
   void RefuseBody(const std::shared_ptr<Request>& request);  // answers 400
 
  private:
+  std::shared_ptr<UserContext> Context() const;
+
   mutable std::mutex mutex_;
   std::weak_ptr<UserAgent> agent_;
+  std::weak_ptr<UserContext> context_;
 };
 
 /// Reads the push's model from its MessagePack form; answers 400 to a body that doesn't hold one.

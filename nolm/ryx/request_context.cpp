@@ -53,7 +53,9 @@ bool AnswerReader::Read(const std::shared_ptr<Request>& request, const std::shar
     in.on_read = [&] { unpack_cost = (DateTime::Now() - begin) / 1'000'000; };
     return read(in);
   };
-  const bool ok = idl::ReadMsgpack(response->input(), measured, nullptr, &skipped_fields);
+  constexpr std::string_view kNil = "\xc0";
+  const bool ok = idl::ReadMsgpack(response->input(), measured, nullptr, &skipped_fields) ||
+                  (ignore_unpack_failure && idl::ReadMsgpack(kNil, measured));
   if (ok) log.Debug(success);
   return ok;
 }

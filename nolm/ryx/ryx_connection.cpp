@@ -136,6 +136,11 @@ void RyxConnection::NotifyMoravelConnectResult() const {
   const auto discovery = Discovery();
   if (!discovery) return;
   auto profiles = transport_->ConnectionProfiles();
+  std::string dumps;
+  for (const ConnectionProfile& profile : profiles)
+    dumps += base::Concat("(ip=", profile.address, ", success=", profile.success,
+                          ", errType=", profile.error_kind, ", errCode=", profile.error_code, ")");
+  logger_.Info("profile dumps, count=", profiles.size(), dumps);
   std::vector<ConnectResultContext> results;
   for (const std::string& server : transport_->ServerList()) {
     const auto profile = std::ranges::find(profiles, server, &ConnectionProfile::address);
@@ -377,6 +382,9 @@ void RyxConnection::SendHeartBeatRequest() {
                      RunTimeCenter::GetInstance().set_service_time(
                          base::ToInt<std::int64_t>(response->GetHeaderValueByName("server-timestamp")),
                          response->cost_time);
+                   } else if (self->transport_ && !self->transport_->IsReading()) {
+                     // The answer waits behind what somebody still works on: the peer isn't to blame.
+                     self->last_recv_time_ = DateTime::CurrentSteadyClockMillis();
                    } else if (self->status_ >= Connected && self->CheckIfZombieTimeout()) {
                      self->logger_.Info(self->log_, ", ping failed, long time no data receive, will close");
                      self->Disconnect();

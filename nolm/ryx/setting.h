@@ -50,8 +50,10 @@ struct Setting {
   std::string tls_verify_host;  // empty: the one of the deployment
   bool disable_ssl_verify = false;
   bool enable_ipv6 = false;
-  bool close_master_connection = false;              // the master connection then never connects by itself
-  std::string root_path;                             // folder for the files of the long link
+  bool close_master_connection = false;  // the master connection then never connects by itself
+  std::string root_path;                 // folder for the files of the long link
+  std::vector<std::string> direct_callback_uris = {
+      "/reg"};                                       // their outcomes come on the session loop at once
   std::map<std::string, std::string> cache_headers;  // every connection sends them until it is registered
 
   std::map<ConnectionPlugType, ConnectionFactory> conn_factories;

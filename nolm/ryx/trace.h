@@ -25,7 +25,7 @@ class TraceInterface {
                           const std::map<std::string, double>& /*measures*/) {}
 };
 
-/// Remote settings; answers with the defaults unless an owner derives from it.
+/// Remote settings; returns the defaults unless an owner derives from it.
 class SettingInterface {
  public:
   virtual ~SettingInterface() = default;

@@ -116,7 +116,9 @@ void TransactionManager::Deliver(const std::shared_ptr<Request>& request,
   const auto report = [agent = context_, request, context, response] {
     ReportOutcome(*agent, request, context, response);
   };
-  if (!context->inner_callback)
+  const auto setting = Setting::Get();
+  const auto& direct = setting->direct_callback_uris;
+  if (!context->inner_callback && std::ranges::find(direct, request->uri) == direct.end())
     delegate_.Callback(report);
   else if (at_once)
     report();

@@ -85,7 +85,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
       return false;
     }
     logger().Info("subscribe topic=", uri);
-    listener->SetUserAgent(shared_from_this());
+    listener->SetUserAgent(shared_from_this(), context_);
     context_->listeners.Add(uri, listener);
     return true;
   }

@@ -14,6 +14,7 @@
 
 #include "platform/network.h"
 #include "tests/nolm/pellum/tls_server.h"
+#include "tests/support/journal.h"
 
 namespace pellum::link {
 namespace {
@@ -41,6 +42,9 @@ struct Client {
       });
     };
     callbacks.func_on_send = [this](std::size_t bytes) { Change([&] { sent += bytes; }); };
+    callbacks.func_send_progress = [this](std::uint32_t task_id, std::size_t bytes, std::size_t) {
+      Change([&] { progress[task_id] = bytes; });
+    };
     callbacks.func_network_report = [this](ErrCmdType type, int code, const IPPortItem&) {
       Change([&] { reports.emplace_back(type, code); });
     };
@@ -51,6 +55,7 @@ struct Client {
       if (on_status) on_status(status);
     };
     callbacks.func_tls_state = [this](link_state state, std::uint64_t) {
+      if (on_state) on_state(state);
       Change([&] { states.push_back(state); });
     };
     return callbacks;
@@ -86,9 +91,11 @@ struct Client {
   std::vector<link_state> states;
   std::vector<ConnectProfile> ends;
   std::size_t sent = 0, sent_before = 0;  // in all, and before the last answer
+  std::map<std::uint32_t, std::size_t> progress;
   bool hold = false;
   std::vector<Credit> held;
   std::function<void(TLinkStatus status)> on_status;
+  std::function<void(link_state state)> on_state;
   LongLink link;
 };
 
@@ -445,6 +452,83 @@ TEST_F(LongLinkTest, KeepsItselfAlive) {
   ASSERT_EQ(profiles.size(), 4u);
   EXPECT_TRUE(profiles[2].success);
   EXPECT_FALSE(profiles[3].success);
+}
+
+TEST_F(LongLinkTest, GivesUpNoPeerThatItDoesNotRead) {
+  TlsServer server(server_);
+  LinkOptions options;
+  options.max_untaken = 10;
+  options.noop.func_request = [] { return "noop"; };
+  options.noop.func_is_response = [](std::string_view received) { return received == "noop"; };
+  options.noop.interval = milliseconds(10);
+  options.noop.timeout = milliseconds(500);
+  Client client(root_, {server.port()}, options);
+  client.hold = true;
+  ASSERT_TRUE(client.Establish());
+  client.link.Send("more than it may hold");
+  ASSERT_TRUE(client.WaitFor([&] { return !client.held.empty(); }));
+  EXPECT_FALSE(client.link.IsReading());
+  std::this_thread::sleep_for(2 * options.noop.timeout);
+  EXPECT_EQ(client.link.ConnectStatus(), kTcpConnected);
+  std::vector<Credit> held;
+  client.Change([&] {
+    held.swap(client.held);
+    client.hold = false;
+  });
+  held.clear();
+  client.link.Send("!");
+  EXPECT_TRUE(client.WaitFor([&] { return client.received.ends_with('!'); }));
+}
+
+TEST_F(LongLinkTest, TellsWhatBecomesOfEachTask) {
+  std::atomic<bool> over = false;
+  TlsServer server(server_, [&](SSL* ssl, int) {
+    char bytes[10];
+    if (SSL_accept(ssl) != 1 || SSL_read(ssl, bytes, sizeof bytes) != sizeof bytes) return;
+    while (!over) std::this_thread::sleep_for(milliseconds(1));
+  });
+  Journal journal;
+  std::atomic<std::size_t> out = 0, in = 0;
+  const auto note = [&journal](std::uint32_t task_id, const std::string& what) {
+    journal.Add(std::string(1, static_cast<char>(task_id)) + what);
+  };
+  LinkOptions options;
+  options.hooks.ReportConnectSucceedProfile = [&](const auto&) { journal.Add("connected"); };
+  options.hooks.ReportEndConnectProfile = [&](const ConnectProfile& profile) {
+    for (const FailedTask& task : profile.failed_tasks)
+      note(task.taskid, task.sent > 0 && task.sent < task.send_length ? " cut off" : "");
+    journal.Add("over");
+  };
+  options.hooks.ReportTaskProfile = [&](const TaskProfile& profile) {
+    note(profile.task.taskid, profile.transfer_profile.error_type == kEctNone ? " left" : " lost");
+  };
+  options.hooks.LinkSceneReport = [&](const LinkSceneProfile& profile) {
+    if (profile.scene == LinkScene::kEnded) journal.Add("ended");
+  };
+  options.hooks.OnNetworkDataChange = [&](std::size_t sent, std::size_t received) {
+    out += sent;
+    in += received;
+  };
+  Client client(root_, {server.port()}, options);
+  client.on_state = [&](link_state state) {
+    if (state != link_state::state_established) return;
+    client.link.Send("first", {.taskid = 'a'});  // it leaves after this callback
+    client.link.Send("second", {.taskid = 'b'});
+    client.link.Send("third", {.taskid = 'c'});
+    EXPECT_TRUE(client.link.Stop('b'));
+    EXPECT_FALSE(client.link.Stop('b'));
+  };
+  ASSERT_TRUE(client.Establish());
+  ASSERT_TRUE(client.WaitFor([&] { return client.progress['c'] == 5; }));
+  client.link.Send(std::string(50'000'000, 'x'), {.taskid = 'd'});
+  ASSERT_TRUE(client.WaitFor([&] { return client.progress['d'] > 0; }));
+  EXPECT_FALSE(client.link.Stop('d'));
+  over = true;
+  EXPECT_TRUE(journal.WaitFor("over"));
+  EXPECT_EQ(journal.Lines(), (std::vector<std::string>{"connected", "a left", "c left", "ended", "d lost",
+                                                       "d cut off", "over"}));
+  EXPECT_GT(out, client.progress['d']);
+  EXPECT_GT(in, 0u);
 }
 
 TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {

@@ -24,7 +24,7 @@ class SmartHeartbeatTest : public testing::Test {
         [wifi] { return platform::Network{.kind = NetworkKind::kWifi, .wifi_name = wifi}; });
   }
 
-  /// Heartbeats on a network that keeps connections for so long. Answers the interval that is used in the
+  /// Heartbeats on a network that keeps connections for so long. Returns the interval that is used in the
   /// end.
   static Millis Beat(SmartHeartbeat& heartbeat, Millis network_limit, int times = 200) {
     heartbeat.is_active = false;
@@ -55,9 +55,16 @@ TEST_F(SmartHeartbeatTest, FindsTheLongestIntervalOfEachNetwork) {
   EXPECT_EQ(heartbeat.GetNextHeartbeatInterval(), Millis(20'000));
 
   SmartHeartbeat restarted(file_);
+  std::string actions;
+  restarted.report_callback = [&](SmartHeartbeat::Action action, const auto&) {
+    actions += std::to_string(static_cast<int>(action));
+  };
   Join("home = [my] net\n");
   EXPECT_EQ(Beat(restarted, Millis(400'000), 3), home);
-  EXPECT_EQ(Beat(restarted, Millis(170'000)), Millis(170'000));  // the network has become worse
+  EXPECT_EQ(Beat(restarted, Millis(170'000), 20), Millis(170'000));  // the network has become worse
+  EXPECT_EQ(actions, "22210") << "three failures, and it looks anew";
+  Beat(restarted, Millis(0), 12);
+  EXPECT_EQ(actions, "2221033");
 
   struct stat status {};
   ASSERT_EQ(stat(file_.c_str(), &status), 0);

@@ -17,6 +17,7 @@ TEST(Answer, EndsInOneOfItsFunctions) {
   struct Case {
     int code;
     std::string body, outcome;
+    bool ignore = false;
   };
   const std::string exception =
       "\x86\x01\xa1"
@@ -37,6 +38,7 @@ TEST(Answer, EndsInOneOfItsFunctions) {
       {200, "\xc0", ""},
       {200, "", "500^DadEvo^-11^^unpackb_exception"},
       {200, "\x81\x01\x01", "500^DadEvo^-11^^unpackb_exception"},
+      {200, "\x81\x01\x01", "", true},
       {404, exception, "404^s^c^r^d"},
       {404, "", "500^DadEvo^-11^^unpackb_exception"},
       {401, "", "401^DadEvo^-11^^unpackb_exception"},
@@ -46,6 +48,7 @@ TEST(Answer, EndsInOneOfItsFunctions) {
     std::string outcome = "none";
     RequestHandler<Model> handler([&](const Model& model) { outcome = model.name.value; },
                                   [&](const auto& error) { outcome = error.ToShortString(); });
+    handler.ignore_unpack_failure = c.ignore;
     const auto request = std::make_shared<Request>("/r/a");
     const auto response = std::make_shared<Response>(c.code);
     response->body = c.body;

@@ -26,6 +26,7 @@ class Link : public nolm::ryx::AbstractConnection, public std::enable_shared_fro
   void Shutdown() override;
   std::int32_t Send(std::string_view bytes,
                     const std::shared_ptr<nolm::ryx::TransferContext>& context) override;
+  bool IsReading() override;
 
   // The server's side, from any thread.
   void Accept();
@@ -85,6 +86,7 @@ class FakeServer {
 
   Handler handler = Answer;          // set before anybody connects
   std::atomic<bool> accepts = true;  // else a test calls `Link::Accept`
+  std::atomic<bool> is_read = true;  // else the client still works on what has come
 
   /// Everything that came, as "/uri" or "code".
   std::vector<std::string> seen() {
@@ -123,6 +125,7 @@ inline void Link::Accept() {
 }
 
 inline void Link::Shutdown() { ++server_.closed_; }
+inline bool Link::IsReading() { return server_.is_read; }
 
 inline std::int32_t Link::Send(std::string_view bytes, const std::shared_ptr<nolm::ryx::TransferContext>&) {
   network_loop_->AddTask([self = shared_from_this(), bytes = std::string(bytes)] {

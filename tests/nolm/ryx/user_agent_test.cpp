@@ -231,7 +231,10 @@ TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
   Start();
   EXPECT_TRUE(Eventually([&] { return Seen("/!") > 2; }));
   EXPECT_EQ(Seen("/reg"), 1);
-  answers = false;
+  answers = server.is_read = false;
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  EXPECT_FALSE(owner->Heard("disconnect")) << "its answers may be there";
+  server.is_read = true;
   EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect") && Seen("/reg") == 2; }));
   DisasterStrategy::GetInstance().heartbeat_interval = 42000;
 }
@@ -430,6 +433,37 @@ TEST_F(UserAgentTest, TheLastReferenceEndsWhatIsPending) {
   for (int i = 0; i < 3; ++i) pending.push_back(Send("/r/silent"));
   agent = nullptr;
   for (const auto& outcome : pending) EXPECT_EQ(outcome->text(), "-1 -13");
+}
+
+TEST_F(UserAgentTest, AnAnswerToAPushHoldsNoAgent) {
+  struct Answering : PushListenerBase {
+    void OnRecvRequest(const std::shared_ptr<Request>& request) override {
+      began = true;
+      while (!over) SendResponse(request, 200);
+    }
+    std::atomic<bool> began = false, over = false;
+  };
+  server.handler = [](const auto& link, const auto& frame) {
+    if (frame->message_type == Message::Type::kRequest && frame->StartLine() == "RYX /reg")
+      FakeServer::Answer(link, frame);
+  };
+  for (int round = 0; round < 20; ++round) {
+    const auto listener = std::make_shared<Answering>();
+    agent = CreateUserAgent("");
+    agent->Subscribe("/push", listener);
+    Start();
+    const auto pending = Send("/r/silent");
+    ASSERT_TRUE(Eventually([&] { return Seen("/r/silent") == static_cast<std::size_t>(round) + 1; }));
+    server.link()->SendBytes("RYX /push\nmid:m 0\n\n");
+    ASSERT_TRUE(Eventually([&] { return listener->began.load(); }));
+    std::thread end([&] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      listener->over = true;
+    });
+    agent = nullptr;
+    EXPECT_EQ(pending->text(), "-1 -13") << "the last reference has waited for it";
+    end.join();
+  }
 }
 
 TEST_F(UserAgentTest, TheLastReferenceMayGoInsideACallback) {
