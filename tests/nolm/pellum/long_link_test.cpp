@@ -403,6 +403,7 @@ TEST_F(LongLinkTest, GoesThroughTheNetworksProxy) {
     EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
     EXPECT_EQ(refused.reports.size(), 2u);
 
+    network.proxy.host = "127.0.0.1";  // a name might take longer than this link waits
     network.proxy.port = silent.port();
     LinkOptions options;
     options.connect.timeout = milliseconds(50);

@@ -429,7 +429,7 @@ TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
   EXPECT_EQ(certificates, 1);
 
   user.link.Stop();
-  user.login.ca_list = {service.ca()};
+  service.Present(Certificate::kGood);
   service.RefuseRegistrations(401, 3);
   user.LoginAndWait();
   EXPECT_EQ(refusals, 1);
