@@ -228,6 +228,7 @@ void Tokenizer::EmitCombinations(std::span<const std::string_view> window) {
 }
 
 void Tokenizer::EmitToken(std::string_view token, std::size_t start, std::size_t end, int flags) {
+  token = token.substr(0, token.find('\0'));  // FTS5 stores no more of it, and would find its index damaged
   if (!result_) result_ = emit_(context_, flags, token.data(), int(token.size()), int(start), int(end));
 }
 

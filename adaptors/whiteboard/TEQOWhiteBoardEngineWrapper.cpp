@@ -207,7 +207,7 @@ void TEQOWhiteBoardEngineWrapper::setScale(double scale) {
 
 void TEQOWhiteBoardEngineWrapper::getCurrentPageIndex(platform::Function answered) {
   if (!answered) return;
-  Ask("getCurrentSceneIndex", "", [answered](const Value& index) { answered({index.ToInt()}); });
+  Ask("getCurrentSceneIndex", "", [answered](const Value& index) { answered({SceneIndex(index)}); });
 }
 
 // ---- What the page says ----
@@ -252,7 +252,7 @@ void TEQOWhiteBoardEngineWrapper::addSceneForSeriesBackgroundImage(List images) 
 
 void TEQOWhiteBoardEngineWrapper::BeginSeries() {
   whiteBoard_->invokeAPI("getCurrentSceneIndex", "", InSeries([this](const Value& index) {
-                           series_.front()->start_page = index.ToInt();
+                           series_.front()->start_page = SceneIndex(index);
                            AddNextImage();
                          }));
 }
@@ -264,10 +264,11 @@ void TEQOWhiteBoardEngineWrapper::AddNextImage() {
         [this](const Value&) { Tell("onWhiteBoardAddSceneForSeriesBackgroundCompletion"); });
     return EndSeries();
   }
-  // The page tells with an event when it has the image, and the next one follows.
-  whiteBoard_->invokeAPI("addScene", "", InSeries([this, &series](const Value&) {
-                           whiteBoard_->invokeAPIAsync("addBackgroundImage", series.images[series.next++],
-                                                       kAddImage, InSeries([](const Value&) {}));
+  // The page tells with an event when it has the image, and the next one follows. It may say so too often.
+  const std::string& image = series.images[series.next++];
+  whiteBoard_->invokeAPI("addScene", "", InSeries([this, &image](const Value&) {
+                           whiteBoard_->invokeAPIAsync("addBackgroundImage", image, kAddImage,
+                                                       InSeries([](const Value&) {}));
                          }));
 }
 

@@ -1,5 +1,6 @@
 // The whiteboard of a room, which its component finds by name.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -9,6 +10,11 @@
 
 #include "adaptors/whiteboard/QoroWhiteboard.h"
 #include "adaptors/whiteboard/TEQOWhiteBoardEngineConfig.h"
+
+/// What the page answers when it is asked for its current scene, which may be any number.
+inline std::int64_t SceneIndex(const platform::Value& answer) {
+  return std::clamp<std::int64_t>(answer.ToInt(), 0, INT32_MAX);
+}
 
 /// The operations may be called from any thread. They run on the main queue in their order, and so does all
 /// else in here.

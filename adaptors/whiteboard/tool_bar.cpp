@@ -34,7 +34,7 @@ Act Zoom(double step) {
 Act Turn(int pages) {
   return [=](Board& board) {
     board.Ask("getCurrentSceneIndex", "", [&board, pages](const Value& answer) {
-      board.Ask("gotoScene", TextF("%d", answer.ToInt() + pages));
+      board.Ask("gotoScene", TextF("%d", SceneIndex(answer) + pages));
     });
   };
 }

@@ -91,7 +91,7 @@ void TEQOChat::sendComment(const std::string& content, const std::map<std::strin
                  std::string("You can't send message until entered room."));
   if (!topic_known) GetTopicInfo(*chatID, nullptr, nullptr);  // for the next comment; this one doesn't wait
 
-  TEQOLogDebug("TEQOChat::send message(%@) with chatID:(%@) %@", content, *chatID, userID_);
+  TEQOLogDebug("TEQOChat::send message(%d bytes) with chatID:(%@) %@", content.size(), *chatID, userID_);
   CallModule<ChatModule>(userID_, &ChatRpcInterface::SendComment, {*chatID, content, extension},
                          IgnoreAnswer(std::move(onSuccess)),
                          [onFailure = std::move(onFailure)](const std::string& message) {

@@ -42,7 +42,8 @@ void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& ide
     const auto info = module_->GetAppInfo();
     info->SetOsName("ios");  // the log service knows this SDK by no other name
     info->SetOsVersion(system.os_version);
-    info->SetDeviceId(identity.deviceID);
+    // Records travel over plain HTTP, and the key of the user's files is made of this id.
+    info->SetDeviceId(nolm::base::Digest(identity.deviceID));
     info->SetDeviceType("ios");
     info->SetDeviceName(system.machine);
     info->SetAppName(system.app_name);

@@ -244,9 +244,9 @@ platform::Value Parse(const std::string& json) {
 
 void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const RoomNotificationModel& message,
                            const std::string& data) {
-  TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%@)",
-          nolm::base::Printable(message.messageId), message.type,
-          nolm::base::Printable(halvern::WithoutQueries(message.data)));
+  // What people write to each other is nobody else's business, and data may hold addresses with their keys.
+  TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%d bytes)",
+          nolm::base::Printable(message.messageId), message.type, message.data.size());
   if (type == kUnknown || !PushedRoom()) return;
   if (const auto host = delegate())
     halvern::CallHost([&] {

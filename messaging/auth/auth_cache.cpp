@@ -86,7 +86,7 @@ std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& use
     return {};
   }
   WQXAuthToken token{Text(entry->second, "access_token"), Text(entry->second, "refresh_token")};
-  *reason = Now() - Time(entry->second) < kValidSeconds && !token.accessToken.empty() ? 0 : 2;
+  *reason = Time(entry->second) > Now() - kValidSeconds && !token.accessToken.empty() ? 0 : 2;
   if (*reason == 0) return token;
   Log(kWarning, "[auth]auth cache expired, uid=", user.uid);
   return {};

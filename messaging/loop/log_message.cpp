@@ -60,9 +60,10 @@ void SetLogSettings(LogSettings settings) {
 
 void WriteLogLine(int severity, const nolm::base::At& place, std::string_view text) {
   const auto settings = Settings();
+  // A peer's text is in it, which mustn't pass for lines of its own.
   const std::string line =
       nolm::base::Concat('[', SeverityName(severity), ':', ShownPath(severity, place.file), '(', place.line,
-                         ")] ", settings->prefix, text, '\n');
+                         ")] ", settings->prefix, nolm::base::Printable(text), '\n');
   if (settings->handler) return settings->handler(severity, line);
   std::fwrite(line.data(), 1, line.size(), stderr);
 }

@@ -19,7 +19,7 @@ using Parser = http::response_parser<http::string_body>;
 awaitable<error_code> ReadAnswer(Connection& connection, Parser& answer, bool head_only) {
   constexpr std::size_t kWindow = 16 << 10;  // a line that long is none
   std::string in(kWindow, '\0');
-  for (std::size_t have = 0;;) {
+  for (std::size_t have = 0, seen = 0;;) {
     const int count = co_await connection.Receive(in.data() + have, in.size() - have);
     error_code error;
     if (count < 0) {
@@ -28,12 +28,14 @@ awaitable<error_code> ReadAnswer(Connection& connection, Parser& answer, bool he
       co_return error;
     }
     have += static_cast<std::size_t>(count);
+    // When a last chunk comes in pieces, Beast asserts that it sees the whole of it the second time.
+    if (seen > 0 && have < std::string_view("0\r\n\r\n").size()) continue;
     const std::size_t used = answer.put(asio::buffer(in.data(), have), error);
     if (answer.is_done() || (head_only && answer.is_header_done())) co_return error_code();
     if (error && error != http::error::need_more) co_return error;
     in.erase(0, used);
     in.resize(kWindow);
-    have -= used;
+    seen = have -= used;
     if (have == in.size()) co_return http::error::buffer_overflow;
   }
 }

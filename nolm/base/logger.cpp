@@ -74,7 +74,7 @@ std::string Format(std::string_view pattern, const Line& line) {
         item = line.level;
         break;
       case 'm':
-        item = line.text;
+        item = Printable(line.text);  // a peer's text is in it, which mustn't pass for lines of its own
         break;
       case 'b':
         item = BaseName(line.place.file);

@@ -21,6 +21,7 @@ class Tunnel {
       : socket_(socket), breaker_(breaker), until_(until) {}
 
   bool OpenHttp(const ProxyInfo_t& proxy, const ProxyTarget& target) {
+    if (target.host.find_first_of(" \r\n") != std::string::npos) return false;  // it would end its line
     const bool v6 = target.host.find(':') != std::string::npos;
     const std::string host = nolm::base::Concat(v6 ? "[" : "", target.host, v6 ? "]:" : ":", target.port);
     std::string request = "CONNECT " + host + " HTTP/1.1\r\nHost: " + host + "\r\n";

@@ -34,8 +34,10 @@ std::string MakeRequest(const TransportParam& param, const std::string& body) {
   std::string compressed(LZ4_compressBound(static_cast<int>(body.size())), '\0');
   compressed.resize(LZ4_compress_default(body.data(), compressed.data(), static_cast<int>(body.size()),
                                          static_cast<int>(compressed.size())));
-  const std::string host = Concat(param.project, ".", param.endpoint);
-  return Concat("POST http://", host, "/logstores/", param.logStore, "/track HTTP/1.1\r\nHost: ", host,
+  // The room service names them; none of them may add a line.
+  const std::string host = nolm::base::Printable(Concat(param.project, ".", param.endpoint));
+  const std::string store = nolm::base::Printable(param.logStore);
+  return Concat("POST http://", host, "/logstores/", store, "/track HTTP/1.1\r\nHost: ", host,
                 "\r\nAccept: */*\r\nx-log-apiversion: 0.6.0\r\nx-log-bodyrawsize: ", body.size(),
                 "\r\nx-log-compresstype: lz4\r\nContent-Length:", compressed.size(),
                 "\r\nConnection: close\r\n\r\n", compressed);

@@ -265,6 +265,18 @@ TEST_F(WhiteboardTest, ABrokenSeriesLeavesTheNextOneWhole) {
   EXPECT_EQ(images(page_calls.All()), 1);
 }
 
+TEST_F(WhiteboardTest, APageThatAsksTooOftenGetsNoImageThatIsNotThere) {
+  SetUpBoard(1280, 720, 1);
+  MainQueue().Post([this] {
+    board->Call("addSceneForSeriesBackgroundImage:", List{"a", "b"});
+    for (int i = 0; i < 5; ++i) page->Notify("API", "APIAsync:addSeriesBackgroundImage");
+  });
+  Settle();
+  Texts calls = page_calls.All();
+  std::erase_if(calls, [](auto& call) { return !call.starts_with("addBackgroundImage"); });
+  EXPECT_LE(calls.size(), 2u);
+}
+
 TEST_F(WhiteboardTest, OnlyThePageItselfIsAnswered) {
   SetUpBoard(1280, 720, 1);
   const auto ask = [&](const char* event, const char* data, std::optional<WebView::Frame> sender = {}) {

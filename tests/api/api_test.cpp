@@ -78,6 +78,7 @@ TEST_F(ApiTest, GivesAUsersTokensToNobodyElse) {
 }
 
 TEST_F(ApiTest, RecodesWhatARoomHears) {
+  engine.setLogLevel(TEQOLoggerManager::kVerbose);
   Start();
   Login("alice");
   const auto visitor = std::make_shared<Visitor>();
@@ -105,6 +106,7 @@ TEST_F(ApiTest, RecodesWhatARoomHears) {
     if (type != kNone) expected.push_back("\"type\":" + std::to_string(type) + ",");
   }
   const auto heard = visitor->events.With("message", expected.size());
+  EXPECT_TRUE(host->log.With("no JSON").empty());  // what people write stays out of it at every level
   ASSERT_EQ(heard.size(), expected.size());
   for (std::size_t i = 0; i < heard.size(); ++i) {
     EXPECT_NE(heard[i].find(expected[i]), std::string::npos) << heard[i];
@@ -114,6 +116,7 @@ TEST_F(ApiTest, RecodesWhatARoomHears) {
 }
 
 TEST_F(ApiTest, HoldsBackCommentsAndGathersLikes) {
+  engine.setLogLevel(TEQOLoggerManager::kVerbose);
   Start();
   Login("alice");
   const auto chat = Enter(std::make_shared<Visitor>())->chat();
@@ -132,6 +135,7 @@ TEST_F(ApiTest, HoldsBackCommentsAndGathersLikes) {
   EXPECT_EQ(answers.With("1794", 1).at(0), "1794 comment sent frequency exceeds 1.000000");
   answers.With("ok", 1);
   EXPECT_EQ(service.Received("/r/CommentCommon/sendComment").size(), 1u);
+  EXPECT_TRUE(host->log.With("hello").empty());
 
   const auto likes = service.WaitFor("/r/CommentCommon/sendLike");
   ASSERT_EQ(likes.size(), 1u);

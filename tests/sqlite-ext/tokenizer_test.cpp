@@ -113,6 +113,13 @@ TEST_F(TokenizerTest, SearchesWhatATableHoldsNow) {
   EXPECT_EQ(Sql(db, "DELETE FROM t" + check), "");
   EXPECT_EQ(Sql(db, "CREATE VIRTUAL TABLE v USING fts5vocab(t, 'row'); SELECT count(*) FROM v"), "0");
 
+  // A zero byte in a text leaves the index whole.
+  EXPECT_EQ(
+      Sql(db,
+          "CREATE VIRTUAL TABLE o USING fts5(n, tokenize=\"mobile fields_explain one\");"
+          "INSERT INTO o VALUES (CAST(x'610062' AS TEXT)); INSERT INTO o(o) VALUES ('integrity-check')"),
+      "");
+
   // The command doesn't say which text is which column's.
   EXPECT_EQ(
       Sql(db,

@@ -61,8 +61,10 @@ asio::awaitable<void> Exchange(qloxsdk_httpc& context, boost::system::error_code
   const std::string first_line =
       nolm::base::Concat(context.post ? "POST " : "GET ", context.target, " HTTP/1.1");
   if (context.verbose) LogHead("Request", first_line, context.headers, context.body.size());
-  std::string request = first_line + "\r\n";
-  for (const auto& [name, value] : context.headers) request += nolm::base::Concat(name, ": ", value, "\r\n");
+  // The room service names the store and its tokens; none of them may add a line.
+  std::string request = nolm::base::Printable(first_line) + "\r\n";
+  for (const auto& [name, value] : context.headers)
+    request += nolm::base::Concat(name, ": ", nolm::base::Printable(value), "\r\n");
   request += "\r\n" + context.body;
 
   const nolm::base::HttpServer server{context.host.substr(0, has_port ? colon : std::string::npos),

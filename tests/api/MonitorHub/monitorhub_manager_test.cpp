@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "nolm/base/text.h"
 #include "tests/roomsdk/monitorhub/http_server.h"
 
 using tessmar::monitorhub::MonitorhubModule;
@@ -18,6 +19,7 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   auto manager = std::make_shared<TEQOMonitorHubManager>(module);
   TEQOMonitorHubConfigModel identity;
   identity.roomID = "room";
+  identity.deviceID = "device";
   manager->startMonitoring(identity);
   manager->reportEvent(437, {{"error_code", "-3x"}, {"error_msg", "oh"}});
   manager->reportEvent(438);
@@ -35,6 +37,7 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   EXPECT_EQ(logs[0].fields.at("error_msg"), "oh");
   EXPECT_EQ(logs[0].fields.at("room_id"), "room");
   EXPECT_EQ(logs[0].fields.at("biz_type"), "basic_sdk");
+  EXPECT_EQ(logs[0].fields.at("device_id"), nolm::base::Digest("device"));
   EXPECT_EQ(logs[1].fields.at("_error_code"), "0");
 }
 

@@ -39,12 +39,12 @@ TEST_F(LogTest, LinesCarryTheirPlaceAndNothingIsBuiltBelowTheLevel) {
   Log(kInfo, "[kqv] started, uid=", 5);
   Set(kDebug);
   Log(kDebug, "detail");
-  Log(7, "odd");
+  Log(7, "odd\n[INFO] forged");
   const std::string path = "tests/messaging/loop/log_message_test.cpp(";
   EXPECT_EQ(lines, (std::vector<std::string>{
                        "1[INFO:" + path + std::to_string(line) + ")] [zuna][kqv] started, uid=5\n",
                        "0[DEBUG:log_message_test.cpp(" + std::to_string(line + 2) + ")] [zuna]detail\n",
-                       "7[UNKNOWN:" + path + std::to_string(line + 3) + ")] [zuna]odd\n"}));
+                       "7[UNKNOWN:" + path + std::to_string(line + 3) + ")] [zuna]odd?[INFO] forged\n"}));
 }
 
 struct Service {

@@ -53,6 +53,27 @@ TEST(Http, AnAnswerThatStopsInsideATlsRecordHoldsUpNobody) {
   Finish(AskOneThatStopsInsideARecord(server.port(), root.Pem()));
 }
 
+asio::awaitable<void> AskOneThatAnswersInPieces(std::uint16_t port) {
+  const HttpServer server{"127.0.0.1", port};
+  const HttpAnswer answer = co_await ExchangeHttp(server, std::string(kRequest), {});
+  EXPECT_FALSE(answer.error) << answer.error.message();
+  EXPECT_EQ(answer.status, 200);
+}
+
+TEST(Http, TheEndOfAnAnswerMayComeInPieces) {
+  const auto listener = Listen(1);
+  std::thread server([&] {
+    const pellum::comm::Socket peer(accept(listener.fd(), nullptr, nullptr));
+    for (const std::string_view piece :
+         {"HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n", "0\r\n", "\r", "\n"}) {
+      EXPECT_EQ(write(peer.fd(), piece.data(), piece.size()), std::ssize(piece));
+      std::this_thread::sleep_for(50ms);
+    }
+  });
+  Finish(AskOneThatAnswersInPieces(pellum::comm::SocketAddress::Local(listener).port()));
+  server.join();
+}
+
 asio::awaitable<void> ConnectPastASilentAddress(std::uint16_t silent, std::uint16_t port) {
   using asio::ip::tcp;
   const auto loopback = asio::ip::address_v4::loopback();

@@ -43,11 +43,11 @@ TEST(Logger, WritesLinesInItsPatternFromItsLevelOn) {
   const Counted counted;
   logger.Debug("quiet", counted);
   EXPECT_EQ(counted.writes, 0);
-  logger.Info("conn=", 5, counted);
+  logger.Info("conn=", 5, "\n", counted);
   EXPECT_TRUE(std::regex_match(
       text,
       std::regex(
-          R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d,\d{3} INFO  u1\| conn=5counted \[logger_test.cpp:\d+\] \[tid=\d+\]\n)")))
+          R"(\d{4}-\d\d-\d\d \d\d:\d\d:\d\d,\d{3} INFO  u1\| conn=5\?counted \[logger_test.cpp:\d+\] \[tid=\d+\]\n)")))
       << text;
 
   text.clear();
