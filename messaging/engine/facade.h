@@ -5,11 +5,11 @@
 #include <utility>
 
 #include "messaging/engine/wqx_thread_service.h"
-#include "messaging/loop/weak_call.h"
+#include "messaging/loop/log_message.h"
 
 namespace tessmar::wqx {
 
-/// From any thread. Once the object is gone, calls answer with the empty value that they name, and those that
+/// From any thread. Once the object is gone, calls return the empty value that they name, and those that
 /// have an outcome fail.
 template <class Impl>
 class Facade {
@@ -20,8 +20,9 @@ class Facade {
 
   template <class Result, class Call, class... Args>
   Result Ask(Result fallback, Call call, Args&&... args) const {
-    const zunaloop::LateLine line(zunaloop::kWarning, "[wqx]", gone_.developerMessage);
-    return zunaloop::WeakCall(line, std::move(fallback), call, impl_, std::forward<Args>(args)...);
+    if (const auto impl = impl_.lock()) return std::invoke(call, *impl, std::forward<Args>(args)...);
+    zunaloop::Log(zunaloop::kWarning, "[wqx]", gone_.developerMessage);
+    return fallback;
   }
   template <class Member, class... Args>
   void Do(Member member, const Args&... args) const {

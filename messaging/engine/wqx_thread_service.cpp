@@ -101,7 +101,9 @@ void WQXThreadService::RunTaskOnWorkerThread(WorkerTask task, std::size_t worker
     return Log(kError, "[wqx]concurrent_task_runner is null");
   }
   if (!workers_) workers_ = std::make_unique<zunaloop::ConcurrentMessageLoop>(kWorkers);
-  workers_->GetTaskRunner()->PostTask(std::move(task), worker);
+  const auto runner = workers_->GetTaskRunner();
+  lock.unlock();  // without any worker the task runs here
+  runner->PostTask(std::move(task), worker);
 }
 
 std::size_t WQXThreadService::GetWorkerCount() const {

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "nolm/base/text.h"
 #include "nolm/base/thread.h"
 
 namespace zunaloop {
+
 void ConcurrentTaskRunner::PostTask(Task task, std::size_t worker) {
   if (!task) return;
   std::unique_lock lock(mutex_);
@@ -33,7 +35,7 @@ void ConcurrentTaskRunner::Run(std::size_t worker) {
     Task task = std::move(queue.front());
     queue.pop_front();
     lock.unlock();
-    task(worker);
+    nolm::base::Guarded("a worker's task", [&] { task(worker); });
     task = nullptr;  // what it holds dies here too
     lock.lock();
   }
@@ -41,11 +43,15 @@ void ConcurrentTaskRunner::Run(std::size_t worker) {
 
 ConcurrentMessageLoop::ConcurrentMessageLoop(std::size_t workers)
     : runner_(new ConcurrentTaskRunner(std::max<std::size_t>(workers, 1))) {
-  for (std::size_t i = 0; i < std::max<std::size_t>(workers, 1); ++i)
-    threads_.emplace_back([i, runner = runner_] {
-      nolm::base::NameThisThread("xoj.loop.worker." + std::to_string(i));
-      runner->Run(i);
-    });
+  for (std::size_t i = 0; i < std::max<std::size_t>(workers, 1); ++i) {
+    std::thread thread;
+    const auto run = [i, runner = runner_] { runner->Run(i); };
+    if (!nolm::base::StartThread(&thread, nolm::base::Concat("xoj.loop.worker.", i), run)) break;
+    threads_.push_back(std::move(thread));
+  }
+  std::lock_guard lock(runner_->mutex_);
+  runner_->own_.resize(threads_.size());  // what is for a worker that isn't there, any other takes
+  runner_->ended_ = threads_.empty();
 }
 
 ConcurrentMessageLoop::~ConcurrentMessageLoop() {

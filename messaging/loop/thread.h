@@ -13,7 +13,8 @@
 
 namespace zunaloop {
 
-/// The queues of a worker pool. May be held longer than the pool.
+/// The queues of a worker pool. May be held longer than the pool. An exception out of a task is logged, and
+/// the next task follows.
 class ConcurrentTaskRunner {
  public:
   using Task = std::function<void(std::size_t worker)>;
@@ -39,7 +40,8 @@ class ConcurrentTaskRunner {
 /// goes on alone.
 class ConcurrentMessageLoop {
  public:
-  explicit ConcurrentMessageLoop(std::size_t workers);  // at least one
+  /// At least one. There are fewer when the system refuses threads; without any, tasks run on their callers.
+  explicit ConcurrentMessageLoop(std::size_t workers);
   ConcurrentMessageLoop(const ConcurrentMessageLoop&) = delete;
   ~ConcurrentMessageLoop();
 

@@ -14,7 +14,7 @@ class Heartbeat {
 
   /// Forgets the samples. `interval`: samples for each record; with a negative one there is none.
   void Restart(std::int32_t interval);
-  /// Answers the record when it is due. It has the keys of this last sample: measurements hold the values of
+  /// Returns the record when it is due. It has the keys of this last sample: measurements hold the values of
   /// all samples, the rest those of the last one.
   std::optional<Fields> Add(Fields sample, const std::string& biz_type);
   /// What records are filed under. It stays as it is while samples don't say better.

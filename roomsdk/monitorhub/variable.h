@@ -110,7 +110,7 @@ class Variable {
     scalar_ = Element();
   }
   std::size_t GetSize() const { return list_.empty() ? 1 : list_.size(); }
-  /// `index` is below the size. A single value answers with itself.
+  /// `index` is below the size. A single value returns itself.
   Variable& operator[](std::size_t index) { return list_.empty() ? *this : list_[index]; }
   const Variable& operator[](std::size_t index) const { return list_.empty() ? *this : list_[index]; }
 

@@ -1,7 +1,10 @@
 // Fetches the log service's destination and credentials, again and again while the user is signed in.
 #include "roomsdk/network/cloudconfig.h"
 
-#include "nolm/base/task_loop.h"
+#include <system_error>
+
+#include "messaging/loop/log_message.h"
+#include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine.h"
 
 namespace tessmar::cloudconfig {
@@ -16,7 +19,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     const std::lock_guard lock(mutex_);
     callback_.swap(callback);  // the one before dies after the lock is gone
     notified_ = 0;
-    if (answered_ != 0) Post(&CredentialRefresh::Deliver);
+    Post(&CredentialRefresh::Deliver);
   }
 
   void Open() {
@@ -32,22 +35,26 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     Stop();
   }
 
-  /// For good
   void Stop() {
     std::shared_ptr<CloudconfigNotifyCb> callback;
-    {
-      const std::lock_guard lock(mutex_);
-      open_ = false;
-      callback_.swap(callback);
-    }
-    thread_->End();  // behind its last task, which may need the lock
+    std::unique_ptr<platform::SerialQueue> queue;  // waits for its last task, which may need the lock
+    const std::lock_guard lock(mutex_);
+    open_ = false;
+    ++requested_;  // what is still to come, or has come, is nothing for the next callback
+    callback_.swap(callback);
+    queue_.swap(queue);
   }
 
   void OnConnectionStatusChanged(wqx::WQXConnectionStatus status) override {
     if (status != wqx::WQXConnectionStatus::CsAuthed) return;
     const std::lock_guard lock(mutex_);
-    // Without a thread to be had, the next authentication tries again.
-    if (open_ && !refreshes_) refreshes_ = Post(&CredentialRefresh::Fetch, times_.first);
+    if (!open_ || queue_) return;
+    try {
+      queue_ = std::make_unique<platform::SerialQueue>("qlox config");
+    } catch (const std::system_error& error) {  // no thread to be had; the next authentication tries again
+      return zunaloop::Log(zunaloop::kError, "[network][cloudconfig] no refresh: ", error.what());
+    }
+    Post(&CredentialRefresh::Fetch, times_.first);
   }
   void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
   void OnLocalLogin() override {}
@@ -56,11 +63,13 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   void OnMainServerCookieRefresh(const std::string&) override {}
 
  private:
-  bool Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {
-    const auto run = [weak = weak_from_this(), task] {
-      if (const auto self = weak.lock()) (self.get()->*task)();
-    };
-    return thread_->Post(run, delay) != 0;
+  void Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {  // with the lock
+    if (!queue_) return;
+    queue_->Post(
+        [weak = weak_from_this(), task] {
+          if (const auto self = weak.lock()) (self.get()->*task)();
+        },
+        delay);
   }
 
   void Fetch() {
@@ -108,11 +117,10 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   const std::string uid_;
   const CloudconfigExtInterface::Times times_;
   const std::shared_ptr<CloudconfigRpcInterface> rpc_;
-  const nolm::base::WorkThread thread_{"qlox config"};
 
   std::mutex mutex_;
   bool open_ = false;
-  bool refreshes_ = false;  // from the first authentication on
+  std::unique_ptr<platform::SerialQueue> queue_;  // from the first authentication on
   std::shared_ptr<CloudconfigNotifyCb> callback_;
   // Requests are counted from 1: the one whose answer counts, the last one answered, and the one whose answer
   // the callback has.

@@ -1,13 +1,9 @@
-// The lines of the room and messaging layers, and calls to objects that may be gone.
+// The lines of the room and messaging layers.
 #include "messaging/loop/log_message.h"
 
 #include <gtest/gtest.h>
 
-#include <mutex>
-#include <utility>
 #include <vector>
-
-#include "messaging/loop/weak_call.h"
 
 namespace zunaloop {
 namespace {
@@ -45,35 +41,6 @@ TEST_F(LogTest, LinesCarryTheirPlaceAndNothingIsBuiltBelowTheLevel) {
                        "1[INFO:" + path + std::to_string(line) + ")] [zuna][kqv] started, uid=5\n",
                        "0[DEBUG:log_message_test.cpp(" + std::to_string(line + 2) + ")] [zuna]detail\n",
                        "7[UNKNOWN:" + path + std::to_string(line + 3) + ")] [zuna]odd?[INFO] forged\n"}));
-}
-
-struct Service {
-  int Add(int a, const std::string& b) { return sum += a + static_cast<int>(b.size()); }
-  int sum = 0;
-};
-
-TEST_F(LogTest, WeakCallsReachLivingObjectsAndLogOnceWhenTheyAreGone) {
-  Set(kInfo);
-  auto service = std::make_shared<Service>();
-  const std::weak_ptr<Service> weak = service;
-  EXPECT_EQ(WeakCall(LateLine(kWarning, "gone"), -1, &Service::Add, weak, 1, "ab"), 3);
-  WeakBind(LateLine(kWarning, "gone"), &Service::Add, weak, 1, std::string("ab"))();
-  EXPECT_EQ(service->sum, 6);
-  EXPECT_TRUE(lines.empty());
-
-  std::function<void()> task =
-      WeakBind(LateLine(kWarning, "gone, id=", 5), &Service::Add, weak, 1, std::string());
-  service.reset();
-  {
-    const auto copy = task;
-    copy();
-  }
-  EXPECT_TRUE(lines.empty());
-  task = nullptr;
-  ASSERT_EQ(lines.size(), 1);
-  EXPECT_TRUE(lines[0].ends_with("[zuna]gone, id=5\n"));
-  EXPECT_EQ(WeakCall(LateLine(kDebug, "quiet"), -1, &Service::Add, weak, 1, ""), -1);
-  EXPECT_EQ(lines.size(), 1);
 }
 
 }  // namespace

@@ -4,8 +4,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <latch>
+#include <stdexcept>
 
-#include "messaging/loop/event.h"
+#include "tests/support/no_new_threads.h"
 
 namespace zunaloop {
 namespace {
@@ -31,14 +33,28 @@ TEST(ConcurrentMessageLoop, WorkersTakeTheirOwnTasksAndRunAllBeforeTheEnd) {
 }
 
 TEST(ConcurrentMessageLoop, MayBeDestroyedByItsOwnTask) {
-  AutoResetWaitableEvent ended;
+  std::latch ended(1);
   auto pool = std::make_shared<ConcurrentMessageLoop>(2);
   const auto runner = pool->GetTaskRunner();
   runner->PostTask([&, pool = std::move(pool)](std::size_t) mutable {
     pool.reset();
-    ended.Signal();
+    ended.count_down();
   });
-  ended.Wait();
+  ended.wait();
+}
+
+TEST(ConcurrentMessageLoop, OutlivesWhatTasksThrowAndASystemWithoutThreads) {
+  std::atomic<int> ran = 0;
+  {
+    ConcurrentMessageLoop pool(1);
+    pool.GetTaskRunner()->PostTask([](std::size_t) { throw std::runtime_error("a task"); });
+    pool.GetTaskRunner()->PostTask([&](std::size_t) { ++ran; });
+  }
+  EXPECT_EQ(ran, 1);
+  const NoNewThreads refused;
+  ConcurrentMessageLoop pool(3);
+  pool.GetTaskRunner()->PostTask([&](std::size_t) { ++ran; }, 2);
+  EXPECT_EQ(ran, 2);
 }
 
 }  // namespace
