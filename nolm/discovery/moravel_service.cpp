@@ -38,7 +38,7 @@ class MoravelServiceImpl final : public MoravelService,
   void Init() override {
     std::unique_lock lock(mutex_);
     if (loop_) return logger_.Info("[moravel] service initialized");
-    loop_ = DispathManager::GetInstance()->session_dispath_center.loop();
+    loop_ = DispatchManager::GetInstance()->session_dispatch_center.loop();
     https_ = std::make_shared<HttpsClient>();
     lock.unlock();
     policy_.Clear();
@@ -58,7 +58,7 @@ class MoravelServiceImpl final : public MoravelService,
     const Done done(std::move(on_success), std::move(on_failure),
                     ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation));
     std::unique_lock lock(mutex_);
-    const auto loop = loop_ ? loop_ : DispathManager::GetInstance()->session_dispath_center.loop();
+    const auto loop = loop_ ? loop_ : DispatchManager::GetInstance()->session_dispatch_center.loop();
     lock.unlock();
     loop->Post([weak = weak_from_this(), done] {
       if (const auto self = weak.lock()) self->FetchServerLists(done);

@@ -71,7 +71,7 @@ void Download::Process() {
 }
 
 void Download::OnAnswer(const DownResponse& answer, std::int32_t code, std::int64_t sending) {
-  UpdataLastRecvTime();
+  UpdateLastRecvTime();
   // After a broken connection the request goes out once more, and all parts come again.
   const bool again = std::exchange(sending_, sending) != sending;
   if ((again && !EmptyTarget()) || !Write(answer.offset, answer.partData)) {

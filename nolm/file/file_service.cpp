@@ -69,7 +69,7 @@ class FileServiceImpl final : public FileServiceInterface,
 
   void CancelTask(const std::string& task_id) override {
     if (const auto job = jobs_.GetTransaction(task_id))
-      return jobs_.TransforToNextStateWithError(
+      return jobs_.TransferToNextStateWithError(
           job, ErrorResultHelper::BuildLocalError("file_task_cancel_error", "",
                                                   "file service cancel task success"));
     logger_.Error("file service cancel failed, trans_id=", base::Printable(task_id), ", no exist");
@@ -118,7 +118,7 @@ class FileServiceImpl final : public FileServiceInterface,
     const auto job = std::make_shared<Transaction>(
         context_, std::shared_ptr<CommonTransactionManager>(shared_from_this(), &jobs_), task, callbacks);
     job->trans_id = task->task_id;
-    jobs_.TransforToNextState(job, BaseTransactionStatus::PENDING);
+    jobs_.TransferToNextState(job, BaseTransactionStatus::PENDING);
     jobs_.RunLoop();
   }
 

@@ -75,7 +75,7 @@ std::shared_ptr<RequestContext> Upload::Expect(std::int64_t timeout, OnAnswer on
       [self = shared_from_this(), this, on_answer](const Answer& answer, const RequestPtr& request,
                                                    const auto&) {
         Post([this, on_answer, answer, request] {
-          UpdataLastRecvTime();
+          UpdateLastRecvTime();
           on_answer(answer, request);
         });
       },

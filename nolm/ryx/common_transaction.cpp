@@ -46,7 +46,7 @@ const char* BaseTransaction::GetStatusDescript(BaseTransactionStatus status) {
   return status >= INIT && status <= END ? kStages[static_cast<int>(status)].name : "UNKNOWN_STATUS";
 }
 
-void BaseTransaction::UpdataLastRecvTime() { last_recv_ = DateTime::Now(); }
+void BaseTransaction::UpdateLastRecvTime() { last_recv_ = DateTime::Now(); }
 std::int64_t BaseTransaction::HasLossTime() const { return (DateTime::Now() - last_recv_) / 1'000'000; }
 
 std::int64_t BaseTransaction::Cost(std::int64_t begin, std::int64_t end) const {
@@ -60,7 +60,7 @@ CommonTransactionManager::~CommonTransactionManager() {
   for (const auto& [id, job] : jobs_) StopTimer(job);
 }
 
-void CommonTransactionManager::TransforToNextState(const Job& job, BaseTransactionStatus next) {
+void CommonTransactionManager::TransferToNextState(const Job& job, BaseTransactionStatus next) {
   if (!job) return logger_.Error("trans_manager transfor to next status failed, invalid transaction");
   if (job->trans_id.empty()) {
     const ErrorResult error(-1, "invalid operate params",
@@ -98,7 +98,7 @@ void CommonTransactionManager::TransforToNextState(const Job& job, BaseTransacti
         logger_.Error(
             "file trans_manager check trans ready failed, trans_id=", base::Printable(job->trans_id),
             ", error_result=", error.ToString(), ", will transfor to END");
-        return TransforToNextStateWithError(job, error);
+        return TransferToNextStateWithError(job, error);
       }
       delegate_.OnStart(job);
       if (job->status_ == PRE_PROCESS) delegate_.OnPreProcess(job);
@@ -138,11 +138,11 @@ void CommonTransactionManager::CommitStat(const BaseTransaction& job) const {
                         {"rt_total", job.TotalCostTime()}});
 }
 
-void CommonTransactionManager::TransforToNextStateWithError(const Job& job, const ErrorResult& error) {
+void CommonTransactionManager::TransferToNextStateWithError(const Job& job, const ErrorResult& error) {
   if (!job) return logger_.Error("trans_manager transfor to next status failed, invalid transaction");
   if (job->status_ == END) return;
   job->error = error;
-  if (job->status_ != INIT) TransforToNextState(job, END);
+  if (job->status_ != INIT) TransferToNextState(job, END);
   Fail(job, error);
 }
 
@@ -172,13 +172,13 @@ void CommonTransactionManager::RunLoop() {
   for (const auto& [id, job] : std::map(jobs_)) {
     ErrorResult error;
     if (job->status_ == PENDING && delegate_.OnCheckIfReady(job, &error))
-      TransforToNextState(job, PRE_PROCESS);
+      TransferToNextState(job, PRE_PROCESS);
   }
 }
 
 void CommonTransactionManager::Clean(const ErrorResult& error) {
   logger_.Info("common_trans.manager do clean");
-  for (const auto& [id, job] : std::map(jobs_)) TransforToNextStateWithError(job, error);
+  for (const auto& [id, job] : std::map(jobs_)) TransferToNextStateWithError(job, error);
 }
 
 // ---- The end of a job that hears nothing ----
@@ -196,7 +196,7 @@ void CommonTransactionManager::StartTimer(const Job& job, std::int64_t interval)
     logger_.Error("fs transaction timeout, trans_id=", base::Printable(job->trans_id),
                   ", status=", BaseTransaction::GetStatusDescript(job->status_),
                   ", error=", error.ToString());
-    TransforToNextStateWithError(job, error);
+    TransferToNextStateWithError(job, error);
   });
 }
 

@@ -31,7 +31,7 @@ class BaseTransaction : public std::enable_shared_from_this<BaseTransaction> {
   BaseTransactionStatus status() const { return status_; }
   BaseTransactionStatus previous_status() const { return previous_status_; }
 
-  void UpdataLastRecvTime();         // something has come for the job: it is alive
+  void UpdateLastRecvTime();         // something has come for the job: it is alive
   std::int64_t HasLossTime() const;  // milliseconds since then
 
   // Milliseconds that a stage took, 0 when it never began.
@@ -92,10 +92,10 @@ class CommonTransactionManager {
 
   /// A job begins as PENDING, and may begin again after its END. A move that its stage doesn't allow is
   /// refused with a line in the log.
-  void TransforToNextState(const Job& job, BaseTransactionStatus next);
+  void TransferToNextState(const Job& job, BaseTransactionStatus next);
 
   /// Ends the job as failed. Does nothing when it has ended already.
-  void TransforToNextStateWithError(const Job& job, const base::ErrorResult& error);
+  void TransferToNextStateWithError(const Job& job, const base::ErrorResult& error);
 
   Job GetTransaction(const std::string& id) const;  // between PENDING and END, else null
   void RunLoop();                                   // starts those in the queue that are ready

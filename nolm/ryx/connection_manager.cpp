@@ -21,15 +21,15 @@ bool ConnectBackoffStrategy::Get(std::int32_t connection_id, std::int64_t now) {
   return true;
 }
 
-ConnectionMananger::ConnectionMananger(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate)
+ConnectionManager::ConnectionManager(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate)
     : context_(std::move(context)), delegate_(delegate), master_(CreateConnection(SiteType::MainSite)) {}
 
-ConnectionMananger::~ConnectionMananger() {
+ConnectionManager::~ConnectionManager() {
   context_->session_loop->RemoveTimer(reconnect_timer_id_);
   context_->session_loop->RemoveTimer(idle_check_timer_id_);
 }
 
-ConnectionMananger::ConnectionPtr ConnectionMananger::CreateConnection(SiteType site) {
+ConnectionManager::ConnectionPtr ConnectionManager::CreateConnection(SiteType site) {
   if (next_connection_id_ < 0) {
     logger_.Error("connection manager next connection_id overflow");
     return nullptr;
@@ -45,8 +45,7 @@ ConnectionMananger::ConnectionPtr ConnectionMananger::CreateConnection(SiteType 
   return connection;
 }
 
-ConnectionMananger::ConnectionPtr ConnectionMananger::GetConnection(SiteType site,
-                                                                    std::int32_t connection_id) {
+ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site, std::int32_t connection_id) {
   if (site <= SiteType::MainSite || site > SiteType::ProxyAgentTestSite) return master_;
   const Pool& pool = site_pools_[site];
   if (const auto found = pool.find(connection_id); found != pool.end()) return found->second;
@@ -58,7 +57,7 @@ ConnectionMananger::ConnectionPtr ConnectionMananger::GetConnection(SiteType sit
   return std::next(pool.begin(), static_cast<std::ptrdiff_t>(turns_[site]++ % pool.size()))->second;
 }
 
-ConnectionMananger::ConnectionPtr ConnectionMananger::GetAuthConnection(SiteType site) {
+ConnectionManager::ConnectionPtr ConnectionManager::GetAuthConnection(SiteType site) {
   std::vector<ConnectionPtr> authed;
   for (const auto& connection : OtherConnections())
     if (connection->site() == site && connection->status() == RyxConnectionStatus::Authed)
@@ -67,21 +66,21 @@ ConnectionMananger::ConnectionPtr ConnectionMananger::GetAuthConnection(SiteType
   return authed[static_cast<std::size_t>(base::RandomInt(0, static_cast<std::int32_t>(authed.size())))];
 }
 
-ConnectionMananger::ConnectionPtr ConnectionMananger::GetConnectionById(std::int32_t connection_id) {
+ConnectionManager::ConnectionPtr ConnectionManager::GetConnectionById(std::int32_t connection_id) {
   if (master_->id() == connection_id) return master_;
   for (const auto& connection : OtherConnections())
     if (connection->id() == connection_id) return connection;
   return nullptr;
 }
 
-std::vector<ConnectionMananger::ConnectionPtr> ConnectionMananger::OtherConnections() const {
+std::vector<ConnectionManager::ConnectionPtr> ConnectionManager::OtherConnections() const {
   std::vector<ConnectionPtr> connections;
   for (const auto& [site, pool] : site_pools_)
     for (const auto& entry : pool) connections.push_back(entry.second);
   return connections;
 }
 
-void ConnectionMananger::CheckIfNeedReconnect() {
+void ConnectionManager::CheckIfNeedReconnect() {
   auto connections = OtherConnections();
   connections.insert(connections.begin(), master_);
   std::erase_if(connections, [this](const auto& connection) { return !IsMissing(*connection); });
@@ -95,11 +94,11 @@ void ConnectionMananger::CheckIfNeedReconnect() {
     StartReconnectTimer();
 }
 
-bool ConnectionMananger::IsMissing(const RyxConnection& connection) const {
+bool ConnectionManager::IsMissing(const RyxConnection& connection) const {
   return connection.status() == RyxConnectionStatus::Unconnected && delegate_->IsWanted(connection);
 }
 
-void ConnectionMananger::StartReconnectTimer() {
+void ConnectionManager::StartReconnectTimer() {
   if (reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
   reconnect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [this] {
     reconnect_timer_id_ = EventLoop::kInvalidTimerId;
@@ -107,7 +106,7 @@ void ConnectionMananger::StartReconnectTimer() {
   });
 }
 
-void ConnectionMananger::StartConnectionIdleCheckTimer() {
+void ConnectionManager::StartConnectionIdleCheckTimer() {
   if (idle_check_timer_id_ != EventLoop::kInvalidTimerId) return;
   idle_check_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_idle, [this] {
     idle_check_timer_id_ = EventLoop::kInvalidTimerId;
@@ -117,7 +116,7 @@ void ConnectionMananger::StartConnectionIdleCheckTimer() {
   });
 }
 
-bool ConnectionMananger::RemoveConnection(const ConnectionPtr& connection) {
+bool ConnectionManager::RemoveConnection(const ConnectionPtr& connection) {
   const auto pool = site_pools_.find(connection->site());
   if (pool == site_pools_.end() || pool->second.erase(connection->id()) == 0) return false;
   if (pool->second.empty()) site_pools_.erase(pool);
@@ -129,13 +128,13 @@ bool ConnectionMananger::RemoveConnection(const ConnectionPtr& connection) {
   return true;
 }
 
-void ConnectionMananger::DisconnectConnectionPool() {
+void ConnectionManager::DisconnectConnectionPool() {
   logger_.Info("trigger conn_manager connection pool disconnect .");
   master_->Disconnect();
   for (const auto& connection : OtherConnections()) connection->Disconnect();
 }
 
-void ConnectionMananger::Close() {
+void ConnectionManager::Close() {
   for (const auto& connection : OtherConnections()) connection->CloseSilently();
   site_pools_.clear();
   master_->CloseSilently();

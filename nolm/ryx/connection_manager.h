@@ -26,13 +26,13 @@ class ConnectBackoffStrategy {
 };
 
 /// Lives in its session, on the session loop.
-class ConnectionMananger {
+class ConnectionManager {
  public:
   using ConnectionPtr = std::shared_ptr<RyxConnection>;
   static constexpr std::size_t kMaxConcurrentConnectionPerSite = 3;
 
-  ConnectionMananger(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate);
-  ~ConnectionMananger();
+  ConnectionManager(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate);
+  ~ConnectionManager();
 
   const ConnectionPtr& master_connection() const { return master_; }
 

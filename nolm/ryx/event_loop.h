@@ -19,13 +19,13 @@ using DispatchCenter = base::WorkThread;
 
 /// The threads that all user agents share, one for each kind of work. They run from the first use on;
 /// `Destroy` ends them.
-struct DispathManager : base::Singleton<DispathManager> {
+struct DispatchManager : base::Singleton<DispatchManager> {
   // The session's goes first, while those that take its results still run.
-  DispatchCenter global_dispath_center{"global_dispath"};
-  DispatchCenter user_dispath_center{"user_dispath"};
-  DispatchCenter network_dispath_center{"network_dispath"};
-  DispatchCenter file_dispath_center{"file_dispath"};
-  DispatchCenter session_dispath_center{"session_dispath"};
+  DispatchCenter global_dispatch_center{"ryx.global"};
+  DispatchCenter user_dispatch_center{"ryx.user"};
+  DispatchCenter network_dispatch_center{"ryx.network"};
+  DispatchCenter file_dispatch_center{"ryx.file"};
+  DispatchCenter session_dispatch_center{"ryx.session"};
 };
 
 /// Tasks in the order they came, and timers. From any thread.

@@ -23,7 +23,7 @@ Discovery& TheDiscovery() {
 }  // namespace
 
 NolmConfig::~NolmConfig() {
-  DispathManager::Destroy();
+  DispatchManager::Destroy();
   std::unique_lock lock(TheDiscovery().mutex);
   const auto discovery = TheDiscovery().service;
   lock.unlock();
@@ -56,7 +56,7 @@ void NolmConfig::Setup() {
   else
     logger_.Error("[FAILED] CheckConfig, nolm setup check config failed!!!!, error tip=", missing);
 
-  DispathManager::GetInstance();
+  DispatchManager::GetInstance();
 }
 
 RunTimeCenter* RyxManager::GetRuntimeCenter() { return &RunTimeCenter::GetInstance(); }

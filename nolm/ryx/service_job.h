@@ -29,11 +29,11 @@ class ServiceJob : public BaseTransaction {
   }
 
   void MoveTo(BaseTransactionStatus next) {
-    if (const auto manager = manager_.lock()) manager->TransforToNextState(shared_from_this(), next);
+    if (const auto manager = manager_.lock()) manager->TransferToNextState(shared_from_this(), next);
   }
   void Fail(const base::ErrorResult& error) {
     if (const auto manager = manager_.lock())
-      manager->TransforToNextStateWithError(shared_from_this(), error);
+      manager->TransferToNextStateWithError(shared_from_this(), error);
   }
 
   /// Runs a step on the file service loop, unless the job has ended by then.

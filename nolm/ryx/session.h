@@ -75,7 +75,7 @@ class Session final : public TransactionManagerDelegate,
   const std::shared_ptr<UserContext> context_;
   const base::Logger& logger_ = context_->logger;
   TransactionManager transaction_manager_;
-  ConnectionMananger connection_manager_;
+  ConnectionManager connection_manager_;
   bool enable_auto_run_ = false;
   bool closed_ = false;
   std::vector<EventLoop::Task> callbacks_;

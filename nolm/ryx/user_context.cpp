@@ -10,9 +10,9 @@
 namespace nolm::ryx {
 namespace {
 
-std::shared_ptr<EventLoop> MakeLoop(const char* name, DispatchCenter DispathManager::*center,
+std::shared_ptr<EventLoop> MakeLoop(const char* name, DispatchCenter DispatchManager::*center,
                                     const std::string& mark) {
-  return std::make_shared<EventLoop>(name, DispathManager::GetInstance()->*center, mark);
+  return std::make_shared<EventLoop>(name, DispatchManager::GetInstance()->*center, mark);
 }
 
 }  // namespace
@@ -20,11 +20,11 @@ std::shared_ptr<EventLoop> MakeLoop(const char* name, DispatchCenter DispathMana
 UserContext::UserContext(std::string mark)
     : unique_mark(mark.empty() ? base::Concat(this) : std::move(mark)),
       logger(base::LoggerFactory::GetLogger("nolm.ryx").set_unique_mark(unique_mark)),
-      session_loop(MakeLoop("session_loop", &DispathManager::session_dispath_center, unique_mark)),
-      file_service_loop(MakeLoop("file_service_loop", &DispathManager::file_dispath_center, unique_mark)),
-      net_loop(MakeLoop("net_loop", &DispathManager::network_dispath_center, unique_mark)),
-      callback_loop(MakeLoop("callback_loop", &DispathManager::user_dispath_center, unique_mark)),
-      global_loop(MakeLoop("global_loop", &DispathManager::global_dispath_center, unique_mark)) {}
+      session_loop(MakeLoop("session_loop", &DispatchManager::session_dispatch_center, unique_mark)),
+      file_service_loop(MakeLoop("file_service_loop", &DispatchManager::file_dispatch_center, unique_mark)),
+      net_loop(MakeLoop("net_loop", &DispatchManager::network_dispatch_center, unique_mark)),
+      callback_loop(MakeLoop("callback_loop", &DispatchManager::user_dispatch_center, unique_mark)),
+      global_loop(MakeLoop("global_loop", &DispatchManager::global_dispatch_center, unique_mark)) {}
 
 std::string UserContext::own_did() const {
   std::lock_guard lock(mutex_);
@@ -60,7 +60,7 @@ void UserContext::RequireToken(const base::ErrorResult& error) const {
 
 void UserContext::CallBack(EventLoop::Task callback) const {
   const auto once = Surely(std::move(callback));
-  if (!callback_loop->QueueTask(once)) DispathManager::GetInstance()->user_dispath_center->Post(once);
+  if (!callback_loop->QueueTask(once)) DispatchManager::GetInstance()->user_dispatch_center->Post(once);
 }
 
 void UserContext::SendRequest(const std::shared_ptr<Request>& request,

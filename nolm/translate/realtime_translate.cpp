@@ -73,7 +73,7 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
     return Fail(Error("invalid_param", base::Concat("pre reponse error, tans.id", trans_id, text)));
   Log(INFO, ", collect pre-response info", Printable(text));
   stream_ = answer;
-  UpdataLastRecvTime();
+  UpdateLastRecvTime();
   MoveTo(PROCESSING);
 }
 
@@ -118,7 +118,7 @@ void RealtimeTranslate::Commit() {
   Log(INFO, ", do commit request, biz_transaction=", Printable(stream_.biz_transaction_id),
       ", whole.data.size=", audio_.size());
   Send<void>("commit", CommitRequestModel{stream_.biz_transaction_id, last_fragment_}, [this] {
-    UpdataLastRecvTime();
+    UpdateLastRecvTime();
     Log(INFO, ", commit success, biz_transaction=", Printable(stream_.biz_transaction_id));
     MoveTo(PROCESSING);
   });
@@ -127,7 +127,7 @@ void RealtimeTranslate::Commit() {
 // ---- The text ----
 
 void RealtimeTranslate::TakeResult(const RealTimeSpeechResultModel& result) {
-  UpdataLastRecvTime();
+  UpdateLastRecvTime();
   if (IsNews(result))
     fresh_[result.sentence_index.value] = {result.sentence_index.value, result.text, result.is_end,
                                            result.extra_1, result.extra_2};

@@ -82,7 +82,7 @@ class TranslateService final : public SpeechServiceInterface,
       const auto stream = Stream(service.jobs_.GetTransaction(task_id));
       if (!stream) return;
       stream->Commit();
-      service.jobs_.TransforToNextStateWithError(
+      service.jobs_.TransferToNextStateWithError(
           stream, Error("file_task_cancel_error", "voice_translate service cancel task success"));
     });
   }
@@ -134,7 +134,7 @@ class TranslateService final : public SpeechServiceInterface,
     const auto stream = std::make_shared<RealtimeTranslate>(
         context_, std::shared_ptr<CommonTransactionManager>(shared_from_this(), &jobs_), realtime, callbacks);
     stream->trans_id = task->id;
-    jobs_.TransforToNextState(stream, BaseTransactionStatus::PENDING);
+    jobs_.TransferToNextState(stream, BaseTransactionStatus::PENDING);
     jobs_.RunLoop();
   }
 

@@ -466,7 +466,7 @@ TEST_F(FileLink, TheServerWaitsForASlowDisk) {
       task, nullptr,
       [&, works = disk.get_future().share()](const FileProgress&) {
         if (ended.exchange(1) == 0)
-          DispathManager::GetInstance()->file_dispath_center->Post([works] { works.wait(); });
+          DispatchManager::GetInstance()->file_dispatch_center->Post([works] { works.wait(); });
       },
       [this](const FileDownloadResult&) { ++whole; }, [this](const ErrorResult&) { --whole; });
   EXPECT_TRUE(Eventually([&] { return ended == 1; }));

@@ -50,12 +50,12 @@ struct Uploader final : FileServiceInterface, CommonTransactionManagerDelegate {
     if (jobs.GetTransaction(task->task_id)) return callbacks.Ignore();
     const auto job = std::make_shared<struct Upload>(callbacks);
     job->trans_id = task->task_id;
-    jobs.TransforToNextState(job, BaseTransactionStatus::PENDING);
+    jobs.TransferToNextState(job, BaseTransactionStatus::PENDING);
     jobs.RunLoop();
   }
   void Download(const std::shared_ptr<FileDownloadTask>&, const DownloadCallbacks&) override {}
   void CancelTask(const std::string& id) override {
-    jobs.TransforToNextStateWithError(jobs.GetTransaction(id), Error("cancelled"));
+    jobs.TransferToNextStateWithError(jobs.GetTransaction(id), Error("cancelled"));
   }
 
   bool OnCheckIfReady(const Job&, ErrorResult* error) override {
@@ -66,16 +66,16 @@ struct Uploader final : FileServiceInterface, CommonTransactionManagerDelegate {
   }
   void OnStart(const Job& job) override { static_cast<struct Upload&>(*job).callbacks.Start(); }
   void OnPreProcess(const Job& job) override {
-    if (job->trans_id == "quick") jobs.TransforToNextState(job, BaseTransactionStatus::PROCESSING);
+    if (job->trans_id == "quick") jobs.TransferToNextState(job, BaseTransactionStatus::PROCESSING);
   }
   void OnProcess(const Job& job) override {
     static_cast<struct Upload&>(*job).callbacks.Report({1, 2, ""});
-    jobs.TransforToNextState(job, BaseTransactionStatus::COMPLETE);
+    jobs.TransferToNextState(job, BaseTransactionStatus::COMPLETE);
   }
   void OnComplete(const Job& job) override {
-    jobs.TransforToNextState(job, BaseTransactionStatus::END);
+    jobs.TransferToNextState(job, BaseTransactionStatus::END);
     static_cast<struct Upload&>(*job).callbacks.Succeed({"media", "", false, ""});
-    jobs.TransforToNextStateWithError(job, Error("too late"));
+    jobs.TransferToNextStateWithError(job, Error("too late"));
   }
   ErrorResult OnExpired(const Job&, std::int64_t) override { return Error("expired"); }
 
@@ -193,7 +193,7 @@ TEST(CommonTransaction, MovesOnlyAsItsStageAllows) {
   EXPECT_EQ(job->trans_id.size(), 9);
 
   const auto move = [&](std::initializer_list<BaseTransactionStatus> all) {
-    for (const auto next : all) manager.TransforToNextState(job, next);
+    for (const auto next : all) manager.TransferToNextState(job, next);
     return std::exchange(service.heard, "");
   };
   EXPECT_EQ(move({PRE_PROCESS, END, PENDING, PENDING, PROCESSING, COMPLETE}), "pending ");
@@ -201,7 +201,7 @@ TEST(CommonTransaction, MovesOnlyAsItsStageAllows) {
   EXPECT_EQ(move({PRE_PROCESS, PROCESSING, PROCESSING, PENDING, COMPLETE, PROCESSING, END, END}),
             "start pre process process complete end ");
   EXPECT_EQ(manager.GetTransaction(job->trans_id), nullptr);
-  manager.TransforToNextStateWithError(job, Error("late"));
+  manager.TransferToNextStateWithError(job, Error("late"));
   EXPECT_EQ(job->failures, "");
 
   service.ready = false;

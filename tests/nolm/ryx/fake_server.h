@@ -73,7 +73,7 @@ class FakeServer {
   }
 
   /// An agent that was dropped on a thread of its own may still be ending there.
-  ~FakeServer() { nolm::ryx::DispathManager::Destroy(); }
+  ~FakeServer() { nolm::ryx::DispatchManager::Destroy(); }
 
   static void Answer(const std::shared_ptr<Link>& link, const std::shared_ptr<nolm::ryx::Message>& frame) {
     if (frame->message_type == nolm::ryx::Message::Type::kResponse) return;

@@ -290,7 +290,7 @@ TEST_F(UserAgentTest, AnAgentMayOutliveTheEngine) {
   Start();
   const auto pending = Send("/r/a");
   ASSERT_TRUE(Eventually([&] { return Seen("/r/a") == 1; }));
-  DispathManager::Destroy();
+  DispatchManager::Destroy();
   EXPECT_TRUE(Eventually([late = Send("/r/b")] { return late->text() == "-1 -2"; }));
   agent = nullptr;
   EXPECT_EQ(pending->text(), "-1 -13");
@@ -340,6 +340,28 @@ TEST_F(UserAgentTest, NoOutcomeComesInsideTheCall) {
   agent->SendRequest(std::shared_ptr<FileDownloadTask>(), nullptr, nullptr, nullptr, note);
   agent->Logout(note);
   EXPECT_TRUE(Eventually([&] { return elsewhere == 3; }));
+}
+
+TEST_F(UserAgentTest, OutcomesComeOnTheLoopThatTheSettingsName) {
+  Setting::Update([](Setting& setting) { setting.direct_callback_uris.push_back("/r/direct"); });
+  struct Where : Outcomes {
+    void OnSuccess(const std::shared_ptr<Request>& request,
+                   const std::shared_ptr<Response>& response) override {
+      on_callback_loop = agent->IsRunInCallbackThread();
+      Outcomes::OnSuccess(request, response);
+    }
+    UserAgent* agent = nullptr;
+    bool on_callback_loop = false;
+  };
+  Start();
+  for (const auto& [uri, on_callback_loop] :
+       std::map<std::string, bool>{{"/r/direct", false}, {"/r/a", true}}) {
+    const auto where = std::make_shared<Where>();
+    where->agent = agent.get();
+    agent->SendRequest(std::make_shared<Request>(uri), where);
+    EXPECT_TRUE(Eventually([&] { return where->text() == "200 "; }));
+    EXPECT_EQ(where->on_callback_loop, on_callback_loop) << uri;
+  }
 }
 
 TEST_F(UserAgentTest, ARequestForALostConnectionGetsANewOne) {

@@ -218,7 +218,7 @@ TEST_F(TranslateService, TellsTheNewestTextInTheOrderOfSpeech) {
 
   const auto push = [this](const std::string& body) { return sync->push(body, "/s/para", 0, 50000); };
   std::promise<void> all_came;
-  DispathManager::GetInstance()->file_dispath_center->Post([&] { all_came.get_future().wait(); });
+  DispatchManager::GetInstance()->file_dispatch_center->Post([&] { all_came.get_future().wait(); });
   EXPECT_TRUE(push(Result(5, "five", 1)));
   EXPECT_TRUE(push(Result(2, "tw", 3)));
   push(Result(2, "t", 2));
