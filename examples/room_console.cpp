@@ -266,7 +266,7 @@ class Console final : public TEQORoomEngineDelegate,
     Failed("player", code, message);
   }
   void onTEQOWhiteBoardEvent(std::int64_t event, const Dict& info) override {
-    Happened("board", event, info);
+    Happened("board", event, info, event == TEQOWhiteBoardEventOpened ? "* the whiteboard is open" : "");
   }
   void onTEQOWhiteBoardError(std::int64_t code, const std::string& message) override {
     Failed("board", code, message);

@@ -84,12 +84,6 @@ void TEQORTC::ReleaseEngine() {
     platform::MainQueue().Post([engine] { engine->Call("destroyEngine"); });
 }
 
-template <class... Args>
-platform::Value TEQORTC::Command(const char* operation, const Args&... arguments) {
-  TEQOLogDebug("TEQORTC::%@", operation);
-  return Engine()->Call(operation, arguments...);
-}
-
 void TEQORTC::setConfig(const TEQORTCConfig& config) {
   config_ = config;
   Command("setVideoDimensions:", config.videoStreamTypeHighDimensions);

@@ -94,8 +94,6 @@ class TEQORTC final
     bool operator==(const Stay&) const = default;
   };
 
-  template <class... Args>
-  platform::Value Command(const char* operation, const Args&... arguments);
   /// The one that the user is in, else the room's.
   std::string Conference() const;
 

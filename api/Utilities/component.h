@@ -107,6 +107,12 @@ class MediaComponent : public Protocol, public platform::Object {
     return platform::MakeObject({});
   }
   virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it
+  /// What the host asks of the engine, with a line in the log.
+  template <class... Args>
+  platform::Value Command(const char* operation, const Args&... arguments) {
+    TEQOLogDebug("%@::%@", name_, operation);
+    return Engine()->Call(operation, arguments...);
+  }
   /// Its camera, picture and sound end with it. It may be the engine that is calling just now, so it is
   /// destroyed on the main queue.
   void DropEngine() {

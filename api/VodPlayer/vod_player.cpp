@@ -15,11 +15,6 @@ void TEQOVodPlayer::End() {
   DropEngine();  // nothing that the host still asks of the player starts it again
 }
 
-void TEQOVodPlayer::Command(const char* operation) {
-  TEQOLogDebug("TEQOVodPlayer::%@", operation);
-  Ask(operation);
-}
-
 std::shared_ptr<platform::Object> TEQOVodPlayer::ViewOr(const char* operation,
                                                         std::shared_ptr<platform::Object> own) {
   const auto view = Ask(operation).ToObject();

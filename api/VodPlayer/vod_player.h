@@ -61,7 +61,6 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
   platform::Value Ask(const char* operation, const Args&... arguments) {
     return Engine()->Call(operation, arguments...);
   }
-  void Command(const char* operation);
   std::shared_ptr<platform::Object> ViewOr(const char* operation, std::shared_ptr<platform::Object> own);
 
   // What the engine calls

@@ -40,11 +40,6 @@ void TEQOWhiteBoard::End() {
   DropEngine();
 }
 
-void TEQOWhiteBoard::Command(const char* operation) {
-  TEQOLogDebug("TEQOWhiteBoard::%@", operation);
-  Engine()->Call(operation);
-}
-
 // ---- Opening ----
 
 // A recording has a whiteboard of its own; the room's stays what it is.

@@ -60,7 +60,6 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
   std::string DocKey() const;  // of what is open
   template <class Method>
   void ChangeRecording(Method method, OnSuccess onSuccess, OnFailure onFailure);
-  void Command(const char* operation);
 
   // What the engine calls
   const platform::Operations& operations() const override;
