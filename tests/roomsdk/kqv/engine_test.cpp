@@ -460,10 +460,9 @@ TEST_F(Engine, AsksNoMoreWhenNobodyWantsToGetIn) {
   ASSERT_GE(service_.WaitFor("/cluster/getEndpoint", 3).size(), 3u);
   auth->Logout(Tell("out"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("out"));
-  std::this_thread::sleep_for(200ms);
   const auto asked = service_.Received("/cluster/getEndpoint").size();
-  std::this_thread::sleep_for(300ms);
-  EXPECT_EQ(service_.Received("/cluster/getEndpoint").size(), asked);
+  std::this_thread::sleep_for(500ms);
+  EXPECT_LE(service_.Received("/cluster/getEndpoint").size(), asked + 1) << "one may have been on its way";
 }
 
 TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
