@@ -7,7 +7,8 @@
 // comes.
 //
 // platform/notification_center.h tells when the network changes ("kTEQOReachabilityBecameWiFiNotification",
-// "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application.
+// "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application. A host
+// that draws the views of players, whiteboards and co-hosts also includes platform/view.h.
 // From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"

@@ -7,12 +7,12 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include <atomic>
 #include <filesystem>
 #include <memory>
 #include <utility>
 
 #include "nolm/base/callback_slot.h"
+#include "platform/queue.h"
 
 namespace platform {
 namespace {
@@ -81,11 +81,26 @@ void SetNetworkSource(std::function<Network()> source) {
   Source().Set(source ? std::move(source) : ReadNetwork);
 }
 
-struct Reachability::Watch {
-  const Handler handler;
+struct Reachability::Watch : std::enable_shared_from_this<Watch> {
+  Watch(Handler handler, std::chrono::milliseconds interval)
+      : handler(std::move(handler)), interval(interval) {}
+
+  void LookLater() {
+    MainQueue().Post(
+        [weak = weak_from_this()] {
+          if (const auto watch = weak.lock()) watch->Look();
+        },
+        interval);
+  }
+  void Look() {
+    LookLater();
+    const Status now = CurrentStatus();
+    if (std::exchange(status, now) != now) handler(now);
+  }
+
+  nolm::base::CallbackSlot<void(Status)> handler;
   const std::chrono::milliseconds interval;
   Status status = CurrentStatus();
-  std::atomic<bool> over = false;
 };
 
 Reachability::Status Reachability::CurrentStatus() {
@@ -100,17 +115,10 @@ Reachability::Status Reachability::CurrentStatus() {
 }
 
 Reachability::Reachability(Handler handler, std::chrono::milliseconds interval)
-    : watch_(new Watch{std::move(handler), interval}), queue_("reachability") {
-  queue_.Post([this, watch = watch_] { Look(watch, queue_); }, interval);
+    : watch_(std::make_shared<Watch>(std::move(handler), interval)) {
+  watch_->LookLater();
 }
 
-Reachability::~Reachability() { watch_->over = true; }
-
-void Reachability::Look(const std::shared_ptr<Watch>& watch, SerialQueue& queue) {
-  if (watch->over) return;
-  queue.Post([watch, &queue] { Look(watch, queue); }, watch->interval);
-  const Status status = CurrentStatus();
-  if (std::exchange(watch->status, status) != status) watch->handler(status);  // may destroy the monitor
-}
+Reachability::~Reachability() { watch_->handler.Clear(); }  // the main queue may be looking just now
 
 }  // namespace platform

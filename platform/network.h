@@ -6,8 +6,6 @@
 #include <memory>
 #include <string>
 
-#include "platform/queue.h"
-
 namespace [[gnu::visibility("default")]] platform {
 
 enum class NetworkKind { kNone = -1, kWifi = 1, kMobile = 2, kOther = 3 };
@@ -51,19 +49,17 @@ class Reachability {
   };  // a cable counts as Wi-Fi
   using Handler = std::function<void(Status)>;
 
-  /// Looks at the network at each interval, and calls the handler on a queue of the monitor's own.
+  /// Looks at the network at each interval, and calls the handler, both on the main queue.
   explicit Reachability(Handler handler, std::chrono::milliseconds interval = std::chrono::seconds(2));
   /// No handler runs afterwards, except one that destroys the monitor itself.
   ~Reachability();
+  Reachability(const Reachability&) = delete;
 
   static Status CurrentStatus();
 
  private:
   struct Watch;
-  static void Look(const std::shared_ptr<Watch>& watch, SerialQueue& queue);
-
   const std::shared_ptr<Watch> watch_;
-  SerialQueue queue_;
 };
 
 }  // namespace platform

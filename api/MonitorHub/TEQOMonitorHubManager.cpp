@@ -8,7 +8,8 @@
 #include "platform/system.h"
 #include "roomsdk/monitorhub/monitor_hub.h"
 
-using tessmar::monitorhub::MonitorhubReportConfig, tessmar::monitorhub::MonitorhubStsTokenModel;
+using tessmar::monitorhub::MonitorhubModule, tessmar::monitorhub::MonitorhubReportConfig;
+using tessmar::monitorhub::MonitorhubStsTokenModel;
 
 namespace {
 
@@ -32,14 +33,19 @@ std::shared_ptr<TEQOMonitorHubManager> TEQOMonitorHubManager::sharedInstance() {
 TEQOMonitorHubManager::TEQOMonitorHubManager(std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module)
     : module_(std::move(module)) {}
 
+void TEQOMonitorHubManager::Post(std::function<void(MonitorhubModule&)> task) const {
+  if (const auto loop = ::monitorhub::MonitorHubManager::Loop())
+    loop->Post([module = module_, task = std::move(task)] { task(*module); });
+}
+
 void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& identity) {
   configModel_ = identity;
-  taskQueue_.Post([this, identity] {
+  Post([weak = weak_from_this(), identity](MonitorhubModule& module) {
     TEQOLogInfo("TEQOMonitorHubManager::startMonitoring");
-    module_->InitMonitorhubModule();
-    module_->SetHeartbeatCallback(weak_from_this().lock());
+    module.InitMonitorhubModule();
+    module.SetHeartbeatCallback(weak.lock());
     const platform::SystemInfo system = platform::CurrentSystemInfo();
-    const auto info = module_->GetAppInfo();
+    const auto info = module.GetAppInfo();
     info->SetOsName("ios");  // the log service knows this SDK by no other name
     info->SetOsVersion(system.os_version);
     // Records travel over plain HTTP, and the key of the user's files is made of this id.
@@ -58,9 +64,9 @@ void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& ide
 }
 
 void TEQOMonitorHubManager::stopMonitoring() {
-  taskQueue_.Post([this] {
+  Post([](MonitorhubModule& module) {
     TEQOLogInfo("TEQOMonitorHubManager::stopMonitoring");
-    module_->UninitMonitorhubModule();
+    module.UninitMonitorhubModule();
   });
 }
 
@@ -68,19 +74,20 @@ void TEQOMonitorHubManager::finish() {
   constexpr std::chrono::seconds kLimit(1);
   stopMonitoring();
   const auto drained = std::make_shared<std::promise<void>>();
-  taskQueue_.Post([drained, kLimit] {
+  Post([drained, kLimit](MonitorhubModule&) {
     ::monitorhub::MonitorHubManager::Drain(kLimit);
     drained->set_value();
   });
-  if (!taskQueue_.IsCurrent()) drained->get_future().wait_for(kLimit);
+  const auto loop = ::monitorhub::MonitorHubManager::Loop();
+  if (loop && !loop->OnThisThread()) drained->get_future().wait_for(kLimit);
 }
 
 void TEQOMonitorHubManager::reportEvent(std::int32_t event, Info info) {
-  taskQueue_.Post([this, event, info = std::move(info)] {
+  Post([event, info = std::move(info)](MonitorhubModule& module) {
     TEQOLogInfo("TEQOMonitorHubManager::reportEvent(%d)", event);
-    module_->ReportNormalEvent(tessmar::monitorhub::MonitorhubEvent(event), info,
-                               nolm::base::ToInt<std::int64_t>(ValueOf(info, "error_code")),
-                               ValueOf(info, "error_msg"));
+    module.ReportNormalEvent(tessmar::monitorhub::MonitorhubEvent(event), info,
+                             nolm::base::ToInt<std::int64_t>(ValueOf(info, "error_code")),
+                             ValueOf(info, "error_msg"));
   });
 }
 
@@ -90,11 +97,11 @@ void TEQOMonitorHubManager::OnGetQloxConfig(const tessmar::cloudconfig::GetQloxC
   report.qloxConfig = {config.qloxConfig.endpoint, config.qloxConfig.project, config.qloxConfig.logStore,
                        TokenModel(config.stsToken)};
   report.heartbeatIntervalS = config.heartbeatInterval;
-  taskQueue_.Post([this, report = std::move(report)] { module_->SetConfig(report); });
+  Post([report = std::move(report)](MonitorhubModule& module) { module.SetConfig(report); });
 }
 
 void TEQOMonitorHubManager::OnUpdateQloxStsToken(const tessmar::cloudconfig::StsToken& token) {
-  taskQueue_.Post([this, token = TokenModel(token)] { module_->UpdateStsToken(token); });
+  Post([token = TokenModel(token)](MonitorhubModule& module) { module.UpdateStsToken(token); });
 }
 
 TEQOMonitorHubManager::Info TEQOMonitorHubManager::OnHeartbeatProcess() {

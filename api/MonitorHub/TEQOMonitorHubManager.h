@@ -3,6 +3,7 @@
 #pragma once
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -10,7 +11,6 @@
 #include <utility>
 
 #include "api/Utilities/atomic.h"
-#include "platform/queue.h"
 #include "roomsdk/monitorhub/monitorhub_module.h"
 #include "roomsdk/network/cloudconfig.h"
 
@@ -54,7 +54,7 @@ struct TEQOMonitorHubRTCModel {
   TEQOAtomic<Statistics> cameraVideoStreamStatistics, screenVideoStreamStatistics, audioStreamStatistics;
 };
 
-/// From any thread. What is reported reaches telemetry in the order of the calls, on a queue of its own.
+/// From any thread. What is reported reaches telemetry in the order of the calls, on telemetry's own thread.
 class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNotifyCb,
                                     public tessmar::monitorhub::MonitorhubHeartbeatCallback,
                                     public std::enable_shared_from_this<TEQOMonitorHubManager> {
@@ -89,11 +89,13 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
   Info OnHeartbeatProcess() override;
 
  private:
+  /// Runs it with the module, in turn with what was posted before.
+  void Post(std::function<void(tessmar::monitorhub::MonitorhubModule& module)> task) const;
+
   const std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module_;
   TEQOAtomic<TEQOMonitorHubConfigModel> configModel_;
   const std::shared_ptr<TEQOMonitorHubVideoPlayerModel> videoPlayerModel_ =
       std::make_shared<TEQOMonitorHubVideoPlayerModel>();
   TEQOAtomic<std::shared_ptr<TEQOMonitorHubLivePusherModel>> livePusherModel_;
   const std::shared_ptr<TEQOMonitorHubRTCModel> rtcModel_ = std::make_shared<TEQOMonitorHubRTCModel>();
-  platform::SerialQueue taskQueue_{"TEQOMonitorHub"};  // last: its tasks use the rest
 };

@@ -294,7 +294,7 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
       },
       [self](const WQXError& error) {
         TEQOLogError("TEQORoomEngine::failed to createWQXManager with error(%@).", ErrorText(error));
-        self->Fail(TEQORoomEngineErrorFailedToLogin, error.reason);
+        self->Fail(TEQORoomEngineErrorFailedToLogin, halvern::Reason(error));
       });
 }
 

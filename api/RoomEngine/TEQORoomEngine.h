@@ -22,7 +22,7 @@ enum TEQORoomEngineEvent : std::int64_t {
   TEQORoomEngineEventStarted = 0,
   TEQORoomEngineEventLoggedIn = 1,
   TEQORoomEngineEventKickedOut = 2,
-  TEQORoomEngineEventDisconnected = 3,
+  TEQORoomEngineEventDisconnected = 3,  // also before the first connection
   TEQORoomEngineEventConnected = 4,
   TEQORoomEngineEventAuthenticated = 5,  // rooms can be entered
 };
@@ -89,7 +89,8 @@ class HALVERN_API TEQORoomEngine {
   void globalInitOnceWithConfig(const TEQORoomEngineConfig& config);
   bool isInited() const;
 
-  /// Event 1, or 4 and then 5, tells that the user is there; error 1 that it won't come to that.
+  /// Event 1, or 4 and then 5, tells that the user is there; error 1 that it won't come to that. Ten users
+  /// can be signed in.
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
   void logout(OnSuccess onSuccess, OnFailure onFailure);
@@ -112,8 +113,8 @@ class HALVERN_API TEQORoomEngine {
   void getRoomDetailWithID(const std::string& roomID,
                            std::function<void(const TEQORoomBasicInfo& room)> onSuccess, OnFailure onFailure);
 
-  /// Signs everybody out and ends the engine with its threads; call it on a thread of the host. A later
-  /// `globalInitOnceWithConfig` starts afresh.
+  /// Signs everybody out and ends the engine with its threads. It waits for callbacks that are running, so
+  /// hold no lock that they may take. A later `globalInitOnceWithConfig` starts afresh.
   void release();
 
   TEQORoomEngine(const TEQORoomEngine&) = delete;

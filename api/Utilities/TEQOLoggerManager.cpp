@@ -7,6 +7,7 @@
 
 #include "api/Utilities/TEQOLog.h"
 #include "nolm/base/text.h"
+#include "platform/system.h"
 
 std::string TEQOFormat(std::string_view format, std::initializer_list<platform::Value> values) {
   using namespace nolm::base::detail;
@@ -52,5 +53,10 @@ void TEQOLoggerManager::log(std::string_view text, std::int64_t level) {
   std::strftime(stamp, sizeof stamp, "%Y-%m-%d %H:%M:%S", &local);
   std::snprintf(fraction, sizeof fraction, ".%03d", static_cast<int>(milliseconds));
   // Texts of users and servers are in it; none of them may pass for a line of its own.
-  delegate->onLogMessage(nolm::base::Concat(stamp, fraction, " [Halvern] ", nolm::base::Printable(text)));
+  const std::string line = nolm::base::Concat(stamp, fraction, " [Halvern] ", nolm::base::Printable(text));
+  try {
+    delegate->onLogMessage(line);
+  } catch (...) {  // whoever writes a line has something else to do; one about this would end here too
+    platform::SystemLog(line);
+  }
 }

@@ -18,8 +18,12 @@ using OnFailure = std::function<void(const std::string& message)>;
 
 inline constexpr const char* kNotSignedIn = "The user is not logged in.";
 
+/// What the engine refuses by itself says why in its second text only.
+inline const std::string& Reason(const tessmar::wqx::WQXError& error) {
+  return error.reason.empty() ? error.developerMessage : error.reason;
+}
 inline std::string ErrorText(const tessmar::wqx::WQXError& error) {
-  return nolm::base::TextF("(%d,%@)", error.code, error.reason);
+  return nolm::base::TextF("(%d,%@)", error.code, Reason(error));
 }
 
 inline platform::Dict ToDict(const std::map<std::string, std::string>& texts) {

@@ -49,10 +49,12 @@ awaitable<HttpAnswer> ExchangeHttp(HttpServer server, std::string request, HttpL
   const auto connection = std::make_shared<Connection>(executor, server.tls, server.roots);
   HttpAnswer answer;
   answer.error = asio::error::timed_out;
+  answer.problem = "no answer in time";
   const auto opened = co_await (connection->Open(server.host, server.port) || Sleep(limits.connect));
   if (opened.index() != 0) co_return answer;
   if (!std::get<0>(opened)) {
     answer.error = connection->error();
+    answer.problem = connection->tls_problem().empty() ? answer.error.message() : connection->tls_problem();
     co_return answer;
   }
   answer.reached = true;
@@ -65,6 +67,7 @@ awaitable<HttpAnswer> ExchangeHttp(HttpServer server, std::string request, HttpL
   const auto read = co_await (ReadAnswer(*connection, parser, limits.head_only) || SleepUntil(until));
   if (read.index() != 0) co_return answer;
   answer.error = std::get<0>(read);
+  answer.problem = answer.error ? answer.error.message() : "";
   if (answer.error) co_return answer;
   answer.status = parser.get().result_int();
   for (const auto& header : parser.get()) answer.headers.emplace_back(header.name_string(), header.value());

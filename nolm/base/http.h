@@ -26,6 +26,7 @@ struct HttpLimits {
 
 struct HttpAnswer {
   boost::system::error_code error;  // then there is no answer
+  std::string problem = {};         // the same in words, for the log
   bool reached = false;             // whether the request was sent at all
   int status = 0;
   std::vector<std::pair<std::string, std::string>> headers = {};

@@ -6,6 +6,7 @@
 
 #include "nolm/base/deployment.h"
 #include "nolm/base/http.h"
+#include "nolm/base/text.h"
 #include "roomsdk/transport/ssl_helper.h"
 
 namespace http = boost::beast::http;
@@ -28,21 +29,23 @@ std::string Request(const std::string& host, const EndpointKeyInfo& info) {
 
 }  // namespace
 
-awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit) {
+awaitable<DiscoveryReply> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit) {
   const nolm::base::Deployment deployment = nolm::base::GetDeployment();
   const nolm::base::HttpServer server{deployment.discovery_host, deployment.discovery_port, true,
                                       ssl_helper::GetDefaultCAList()};
   const nolm::base::HttpLimits limits{.connect = limit, .total = limit};
   const std::string request = Request(deployment.discovery_host, info);
   std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
-  std::string body;
+  DiscoveryReply reply;
   for (int attempt = 0; attempt < 3; ++attempt) {
     nolm::base::HttpAnswer answer = co_await nolm::base::ExchangeHttp(server, request, limits);
+    reply.problem = std::move(answer.problem);
     if (answer.error) continue;
-    body = std::move(answer.body);
+    reply.body = std::move(answer.body);
     if (answer.status == 200) break;
+    reply.problem = nolm::base::Concat("status ", answer.status);
   }
-  co_return body;
+  co_return reply;
 }
 
 }  // namespace tessmar::kqv

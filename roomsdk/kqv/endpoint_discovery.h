@@ -8,8 +8,14 @@
 
 namespace tessmar::kqv {
 
+struct DiscoveryReply {
+  std::string body;     // empty when none came
+  std::string problem;  // why it is of no use, as far as that is known; for the log
+};
+
 /// Asks up to three times for a reply with status 200, each time within the limit. Returns the last reply
-/// that came, whatever its status; none is empty.
-boost::asio::awaitable<std::string> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit);
+/// that came, whatever its status.
+boost::asio::awaitable<DiscoveryReply> DiscoverEndpoints(EndpointKeyInfo info,
+                                                         std::chrono::milliseconds limit);
 
 }  // namespace tessmar::kqv

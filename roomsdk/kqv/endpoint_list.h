@@ -16,7 +16,7 @@ struct EndpointList {
 struct EndpointKeyInfo {
   wqx::WQXEnvType env_type = wqx::WQXEnvType::online;
   std::string app_id, device_id, app_version;
-  std::string discovery_host{};
+  std::string discovery_host{};  // with its port
 };
 
 /// Reads a reply or a cache entry. False when any part of it is missing, when it reports no success or lists

@@ -276,8 +276,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       done.Fail(kErrorKQVManagerDBInitFail);
     } else {
       started_ = true;
-      key_info_ = {settings.env_type, settings.app_id, settings.device_id, settings.app_version,
-                   nolm::base::GetDeployment().discovery_host};
+      key_info_ = KeyInfoFor(settings);
       discover_.Notify();
       modules_->Close();
       modules_->Notify("engine before start",
@@ -305,16 +304,29 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // ---- Endpoints ----
 
+  static EndpointKeyInfo KeyInfoFor(const wqx::Settings& settings) {
+    const nolm::base::Deployment deployment = nolm::base::GetDeployment();
+    return {settings.env_type, settings.app_id, settings.device_id, settings.app_version,
+            nolm::base::Concat(deployment.discovery_host, ":", deployment.discovery_port)};
+  }
+
   // Runs beside everything else, so that a start needs no network when the last answer is still good.
   awaitable<void> Discover() {
+    std::string told;
     for (;;) {
       co_await discover_.Wait();
       EndpointKeyInfo info = key_info_;
-      const std::string reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
+      const DiscoveryReply reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
       EndpointList list;
       std::string entry;
-      const bool found = ParseEndpointFromJson(reply, &list);
-      if (found && EndpointJsonSetKeyInfo(reply, key_info_, &entry))
+      const bool found = ParseEndpointFromJson(reply.body, &list);
+      // Whoever runs the application finds in its log why nobody gets in, once for each cause.
+      const std::string problem = found ? "" : reply.problem.empty() ? "it lists no servers" : reply.problem;
+      if (std::exchange(told, problem) != problem && !found)
+        Log(zunaloop::kError,
+            "[KQVEngineProxy] no answer of use from the discovery service, host=", key_info_.discovery_host,
+            ", reason: ", problem);
+      if (found && EndpointJsonSetKeyInfo(reply.body, key_info_, &entry))
         cachedb::LocalStore::GetInstance()->Set(cachedb::defined_key::kDBKeyCacheEndpointList, entry);
       if (found || !endpoints_) SetEndpoints(std::move(list));
       co_await nolm::base::Sleep(options_.login_limit);

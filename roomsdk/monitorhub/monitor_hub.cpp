@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "nolm/base/thread.h"
 #include "roomsdk/monitorhub/metrics.h"
 #include "roomsdk/monitorhub/transport_qlox_putwebtracking.h"
 #include "roomsdk/monitorhub/transport_qlox_sdk.h"
@@ -122,7 +121,7 @@ void MonitorHubManager::Init(Tick tick) {
   const std::lock_guard start(process.start_stop);
   if (process.users++ > 0) return;
   const auto manager = std::make_shared<MonitorHubManager>(tick);
-  manager->Start();
+  manager->TickLater();
   const std::lock_guard lock(process.mutex);
   process.manager = manager;
 }
@@ -161,34 +160,30 @@ MonitorHubManager::MonitorHubManager(Tick tick) : tick_(tick) {
   SyncTime(std::chrono::system_clock::now().time_since_epoch());
 }
 
-void MonitorHubManager::Start() {
-  thread_ = std::thread([self = shared_from_this()] { self->Run(); });
+std::shared_ptr<nolm::base::TaskLoop> MonitorHubManager::Loop() {
+  const auto manager = GetInstance();
+  return manager ? manager->loop_.loop() : nullptr;
+}
+
+void MonitorHubManager::TickLater() {
+  const auto now = std::chrono::steady_clock::now();
+  loop_->Post(
+      [weak = weak_from_this()] {
+        const auto self = weak.lock();
+        if (!self) return;
+        self->TickLater();
+        self->OnTimer();
+      },
+      tick_ - now.time_since_epoch() % tick_);  // on the whole second
 }
 
 void MonitorHubManager::Stop() {
-  {
-    const std::lock_guard lock(thread_mutex_);
-    stopped_ = true;
-  }
-  wake_.notify_all();
-  nolm::base::JoinOrDetach(thread_);
+  loop_->Post([self = shared_from_this()] { self->OnTimer(); });  // one last tick
+  loop_->End();
 
   std::unique_lock lock(transport_mutex_);
   const auto transport = std::move(transport_);
   lock.unlock();  // its end takes a while
-}
-
-void MonitorHubManager::Run() {
-  for (;;) {
-    {
-      std::unique_lock lock(thread_mutex_);
-      if (stopped_) return;
-      const auto now = std::chrono::steady_clock::now();
-      // On the whole second. A stop ends the wait early, and one last tick follows.
-      wake_.wait_until(lock, now - now.time_since_epoch() % tick_ + tick_, [this] { return stopped_; });
-    }
-    OnTimer();
-  }
 }
 
 void MonitorHubManager::OnTimer() {

@@ -3,7 +3,6 @@
 #pragma once
 #include <atomic>
 #include <chrono>
-#include <condition_variable>
 #include <cstdint>
 #include <deque>
 #include <functional>
@@ -12,10 +11,10 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <thread>
 #include <utility>
 
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/task_loop.h"
 
 namespace monitorhub {
 
@@ -114,6 +113,8 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
   /// `Transport::Drain` of whatever there is.
   static void Drain(std::chrono::milliseconds limit);
   static void SetSyncUnixTimeNow(std::int64_t milliseconds);
+  /// Where the ticks run, for whoever has to do something in turn with them; null without a manager.
+  static std::shared_ptr<nolm::base::TaskLoop> Loop();
 
   explicit MonitorHubManager(Tick tick);
   bool RegisterMonitorHub(const std::string& name, std::weak_ptr<MonitorHub> hub);
@@ -130,9 +131,8 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
     Fields fields;
   };
 
-  void Start();
   void Stop();
-  void Run();
+  void TickLater();
   void OnTimer();
   std::shared_ptr<MonitorHub> Find(const std::string& name);
   bool SetParam(const TransportParam& param);
@@ -144,10 +144,7 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
   std::mutex hubs_mutex_;
   std::map<std::string, std::weak_ptr<MonitorHub>> hubs_;
 
-  std::mutex thread_mutex_;
-  std::condition_variable wake_;
-  bool stopped_ = false;
-  std::thread thread_;
+  const nolm::base::WorkThread loop_{"telemetry"};
 
   std::mutex transport_mutex_;
   std::int32_t transport_type_ = TransportParam::kNone;

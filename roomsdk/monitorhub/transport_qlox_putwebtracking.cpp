@@ -12,6 +12,7 @@
 #include "messaging/loop/log_message.h"
 #include "nolm/base/http.h"
 #include "nolm/base/text.h"
+#include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
 
 namespace asio = boost::asio;
@@ -52,7 +53,8 @@ class TransportQLOXPutWebtracking::Sender {
     asio::co_spawn(io_, Run(), [](std::exception_ptr thrown) {
       if (thrown) zunaloop::Log(zunaloop::kError, "[monitorhub] web tracking has ended");
     });
-    thread_ = std::thread([this] { io_.run(); });
+    if (!nolm::base::StartThread(&thread_, "telemetry.send", [this] { io_.run(); }))
+      zunaloop::Log(zunaloop::kError, "[monitorhub] no thread for web tracking");
   }
 
   ~Sender() {
@@ -65,7 +67,7 @@ class TransportQLOXPutWebtracking::Sender {
       }
     }
     io_.stop();
-    thread_.join();
+    nolm::base::JoinOrDetach(thread_);
   }
 
   void Drain(milliseconds limit) {

@@ -1,9 +1,6 @@
 // Fetches the log service's destination and credentials, again and again while the user is signed in.
 #include "roomsdk/network/cloudconfig.h"
 
-#include <system_error>
-
-#include "messaging/loop/log_message.h"
 #include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine.h"
 
@@ -19,7 +16,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     const std::lock_guard lock(mutex_);
     callback_.swap(callback);  // the one before dies after the lock is gone
     notified_ = 0;
-    Post(&CredentialRefresh::Deliver);
+    if (answered_ != 0) Post(&CredentialRefresh::Deliver);
   }
 
   void Open() {
@@ -35,26 +32,20 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     Stop();
   }
 
+  /// For good
   void Stop() {
     std::shared_ptr<CloudconfigNotifyCb> callback;
-    std::unique_ptr<platform::SerialQueue> queue;  // waits for its last task, which may need the lock
     const std::lock_guard lock(mutex_);
     open_ = false;
-    ++requested_;  // what is still to come, or has come, is nothing for the next callback
+    ++requested_;  // an answer that is still to come is for nobody
     callback_.swap(callback);
-    queue_.swap(queue);
   }
 
   void OnConnectionStatusChanged(wqx::WQXConnectionStatus status) override {
     if (status != wqx::WQXConnectionStatus::CsAuthed) return;
     const std::lock_guard lock(mutex_);
-    if (!open_ || queue_) return;
-    try {
-      queue_ = std::make_unique<platform::SerialQueue>("qlox config");
-    } catch (const std::system_error& error) {  // no thread to be had; the next authentication tries again
-      return zunaloop::Log(zunaloop::kError, "[network][cloudconfig] no refresh: ", error.what());
-    }
-    Post(&CredentialRefresh::Fetch, times_.first);
+    // Without a thread to be had, the next authentication tries again.
+    if (open_ && !refreshes_) refreshes_ = Post(&CredentialRefresh::Fetch, times_.first);
   }
   void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
   void OnLocalLogin() override {}
@@ -63,13 +54,12 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   void OnMainServerCookieRefresh(const std::string&) override {}
 
  private:
-  void Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {  // with the lock
-    if (!queue_) return;
-    queue_->Post(
-        [weak = weak_from_this(), task] {
-          if (const auto self = weak.lock()) (self.get()->*task)();
-        },
-        delay);
+  // On the main queue: nothing here takes long, and a thread of its own would be one for each user.
+  bool Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {
+    const auto run = [weak = weak_from_this(), task] {
+      if (const auto self = weak.lock()) (self.get()->*task)();
+    };
+    return platform::MainQueue().Post(run, delay) != 0;
   }
 
   void Fetch() {
@@ -120,7 +110,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
 
   std::mutex mutex_;
   bool open_ = false;
-  std::unique_ptr<platform::SerialQueue> queue_;  // from the first authentication on
+  bool refreshes_ = false;  // from the first authentication on
   std::shared_ptr<CloudconfigNotifyCb> callback_;
   // Requests are counted from 1: the one whose answer counts, the last one answered, and the one whose answer
   // the callback has.

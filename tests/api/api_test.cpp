@@ -37,6 +37,23 @@ TEST_F(ApiTest, StartsAfterAFailure) {
   EXPECT_EQ(std::filesystem::status(folder + "/new").permissions(), std::filesystem::perms::owner_all);
 }
 
+TEST_F(ApiTest, SaysWhyNobodyGetsIn) {
+  service.Present(room_service::Certificate::kUnknownRoot);
+  Start();
+  const auto line = host->log.With("the discovery service", 1).at(0);
+  EXPECT_NE(line.find("certificate"), std::string::npos) << line;
+  engine.loginWithUserID("");
+  EXPECT_EQ(host->events.With("failed", 1).at(0), "failed to log in: uid is empty.");
+}
+
+TEST_F(ApiTest, AUserInARoomTakesFewThreads) {
+  const std::size_t before = CountThreads();
+  Start();
+  Login("alice");
+  Enter(std::make_shared<Visitor>())->chat()->sendLike();
+  EXPECT_TRUE(WaitForThreads(before + 6)) << CountThreads() - before;
+}
+
 TEST_F(ApiTest, AsksTheHostForTokens) {
   Start();
   const auto bare = std::make_shared<Host>();
@@ -277,6 +294,7 @@ TEST_F(ApiTest, NeverCallsTheHostInsideACall) {
       HostWithTokens::onTEQORoomEngineEvent(event, info);
       throw std::runtime_error("a host's own fault");
     }
+    void onLog(const std::string&) override { throw std::runtime_error("no room for a log"); }
     std::mutex mutex;
   };
   const auto locking = std::make_shared<Locking>(host->answer);

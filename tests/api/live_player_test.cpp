@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "platform/queue.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
 #include "tests/roomsdk/monitorhub/http_server.h"

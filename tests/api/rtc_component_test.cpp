@@ -3,6 +3,7 @@
 #include <future>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "platform/queue.h"
 #include "platform/rtc_engine.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"

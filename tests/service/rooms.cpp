@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "nolm/base/text.h"
+#include "roomsdk/network/cloudconfig.h"
 
 namespace room_service {
 
@@ -97,6 +98,12 @@ struct Ask {
 struct Nothing {};
 template <class Target, class Req>
 void Accept(Target&, Ask<Req, Nothing>) {}
+
+/// There is no log service here; telemetry's records stay where they are.
+void GetQloxConfig(Rooms&,
+                   Ask<tessmar::cloudconfig::GetQloxConfigReq, tessmar::cloudconfig::GetQloxConfigRsp> ask) {
+  ask.rsp.heartbeatInterval = 5;
+}
 
 /// Whoever is in the room learns of a conference, and of what changes in it, from this alone.
 void TellOf(const Conference& conference, Rooms& rooms) {
@@ -700,6 +707,7 @@ const std::map<std::string_view, Handler>& Handlers() {
       {"/r/ClassScene/getClassDetail", On(GetClass)},
       {"/r/ClassScene/startClass", On(StartClass, kOwner)},
       {"/r/ClassScene/stopClass", On(StopClass, kOwner)},
+      {"/r/CloudConfig/getQloxConfig", On(GetQloxConfig)},
   };
   return handlers;
 }
