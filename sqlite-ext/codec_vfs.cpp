@@ -17,7 +17,7 @@ using Offset = sqlite3_int64;
 
 constexpr int kFindFile = 0x48414c56;  // a file control of our own: which State a file has
 constexpr int kBlock = PageCipher::kBlock;
-constexpr int kSmallestPage = 512;
+constexpr int kSmallestPage = 512, kLargestPage = 65536;
 constexpr int kWalHeader = 32, kFrameHeader = 24;
 
 // The first block of every database. The header of a journal holds it too, enciphered, in bytes that SQLite
@@ -92,8 +92,9 @@ bool FindPageData(State& state, int size, Offset offset, Range* range) {
   if (state.wal_page == 0) {
     unsigned char header[kWalHeader];
     if (ReadBelow(state, header, kWalHeader, 0) != SQLITE_OK) return false;
-    state.wal_page = header[8] << 24 | header[9] << 16 | header[10] << 8 | header[11];
-    if (state.wal_page < kSmallestPage) return false;
+    const int page = header[8] << 24 | header[9] << 16 | header[10] << 8 | header[11];
+    if (page < kSmallestPage || page > kLargestPage) return false;
+    state.wal_page = page;
   }
   const int page = state.wal_page, in_frame = static_cast<int>((offset - kWalHeader) % (kFrameHeader + page));
   if (in_frame + size <= kFrameHeader) return true;

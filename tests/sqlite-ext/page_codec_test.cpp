@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <filesystem>
+#include <fstream>
 #include <optional>
 #include <random>
 #include <sstream>
@@ -138,6 +139,15 @@ TEST_F(PageCodec, HidesPagesInEveryFile) {
       EXPECT_FALSE(Shows("needle"));
     }
   }
+}
+
+TEST_F(PageCodec, ADamagedWalIsAnErrorEveryTime) {
+  Database writer(path, kKey);
+  EXPECT_EQ(writer("PRAGMA journal_mode=WAL; CREATE TABLE t(x); INSERT INTO t VALUES(1)"), "wal ");
+  // A page size that makes no frame at all
+  std::fstream(path + "-wal", std::ios::in | std::ios::out).seekp(8).write("\xFF\xFF\xFF\xE8", 4);
+  Database reader(path, kKey);
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(reader("SELECT x FROM t"), "error 10");
 }
 
 TEST_F(PageCodec, LeavesEverythingElseAlone) {
