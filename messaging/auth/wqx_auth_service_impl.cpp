@@ -318,7 +318,8 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
             threads->Post(WQXThreadService::BIZ, weak,
                           [=](WQXAuthServiceImpl& self) { self.LoginWithToken(sign_in, token, login); });
           },
-          [weak = weak_from_this(), threads = parts_.threads, uid, login](const WQXError& error) {
+          [weak = weak_from_this(), threads = parts_.threads, uid, login, sign_in,
+           reason](const WQXError& error) {
             const std::string& text = error.reason.empty() ? error.developerMessage : error.reason;
             Log(kError, "[auth]get token failed, code=", error.code, ",msg=", Printable(text), ",uid=", uid);
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
@@ -326,6 +327,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
               login.Fail(error.developerMessage.empty() ? WQXError{0, 53, text} : error);
               self.Tell([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(error.code, text); });
               self.Count("gettokenfailed");
+              self.AskLater(sign_in, reason);
             });
           },
           {0, 53, "", "the request for tokens was dropped"}));
@@ -424,19 +426,10 @@ void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& erro
 
 void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
   Log(kWarning, "[auth]RefreshToken expired, uid=", parts_.user.uid);
-  // When it is too early for a question, it is put later: a user without tokens would never come back.
   const Done asked(nullptr,
-                   [weak = weak_from_this(), threads = parts_.threads, sign_in, reason,
-                    wait = parts_.times.most_interval](const WQXError& error) {
-                     if (error.code != kTooFrequent) return;
-                     threads->RunDelayTask(
-                         WQXThreadService::TIMER,
-                         [weak, sign_in, reason] {
-                           const auto self = weak.lock();
-                           if (self && self->login_enabled_ && self->status_ != WQXConnectionStatus::CsAuthed)
-                             self->OnTokenExpired(sign_in, reason);
-                         },
-                         wait);
+                   [weak = weak_from_this(), sign_in, reason](const WQXError& error) {
+                     const auto self = error.code == kTooFrequent ? weak.lock() : nullptr;
+                     if (self) self->AskLater(sign_in, reason);
                    },
                    {});
   parts_.threads->RunDelayTask(
@@ -448,6 +441,19 @@ void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReaso
                    [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, asked); });
       },
       parts_.times.ask);
+}
+
+// When it is too early for a question, or the application has no tokens at the moment: a user without them
+// would never come back.
+void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
+  parts_.threads->RunDelayTask(
+      WQXThreadService::TIMER,
+      [weak = weak_from_this(), sign_in, reason] {
+        const auto self = weak.lock();
+        if (self && self->login_enabled_ && self->status_ != WQXConnectionStatus::CsAuthed)
+          self->OnTokenExpired(sign_in, reason);
+      },
+      parts_.times.most_interval);
 }
 
 // ---- Registrations ----

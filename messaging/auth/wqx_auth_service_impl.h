@@ -128,6 +128,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   void RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done);
 
   void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
+  void AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason);
   void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
 
   const Parts parts_;

@@ -539,7 +539,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       const auto ended = user->manager->TakeEnded();
       const bool signs_out = !ended.logouts.empty();
       std::optional<WQXError> error;
-      if (user->on && (signs_out || user->leaves || user->on != backend_))
+      if (user->on && (signs_out || ended.leaves || user->leaves || user->on != backend_))
         error = co_await Leave(*user, signs_out);
       if (signs_out || ended.kicked_out) ForgetTokens(*user);
       for (const auto& logout : ended.logouts) error && error->code ? logout.Fail(*error) : logout.Succeed();

@@ -118,6 +118,7 @@ bool KQVManagerProxy::signs_in() {
 
 KQVManagerProxy::Ended KQVManagerProxy::TakeEnded() {
   std::lock_guard lock(mutex_);
+  ended_.leaves = signed_out_ != nullptr;
   return std::exchange(ended_, {});
 }
 
@@ -129,10 +130,17 @@ std::shared_ptr<wqx::UserSide> KQVManagerProxy::Open(std::shared_ptr<AuthListene
 
 void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
   std::unique_lock lock(mutex_);
-  carrier_ = carrier;
-  const bool login = login_;
+  // A sign-out has closed the side while the backend made the user, who then needs another one.
+  (side_ ? carrier_ : signed_out_) = carrier;
+  const bool login = side_ && login_;
   lock.unlock();
   if (login) carrier->Login();
+}
+
+void KQVManagerProxy::LeaveCarrier() {
+  if (side_) side_->Close();  // a sign-in that follows at once hears nothing of this one's end
+  side_ = nullptr;
+  if (carrier_) signed_out_ = std::exchange(carrier_, nullptr);
 }
 
 std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind() {
@@ -158,7 +166,10 @@ void KQVManagerProxy::Forget() {
 
 void KQVManagerProxy::Login() {
   std::unique_lock lock(mutex_);
-  if (forgotten_ || std::exchange(login_, true)) return;
+  if (forgotten_) return;
+  if (std::exchange(kicked_out_, false)) LeaveCarrier();
+  // Who wants in and isn't may have run out of tokens: the backend then needs another push.
+  if (std::exchange(login_, true) && side_ && side_->status() == WQXConnectionStatus::CsAuthed) return;
   has_place_ = true;
   const auto carrier = carrier_;
   lock.unlock();
@@ -170,10 +181,8 @@ void KQVManagerProxy::Logout(wqx::SuccessFunction on_success, wqx::FailureFuncti
   std::unique_lock lock(mutex_);
   const bool forgotten = forgotten_, was_wanted = std::exchange(login_, false);
   if (was_wanted) {
-    has_place_ = false;
-    if (side_) side_->Close();  // a sign-in that follows at once hears nothing of this one's end
-    side_ = nullptr;
-    if (carrier_) signed_out_ = std::exchange(carrier_, nullptr);
+    has_place_ = kicked_out_ = false;
+    LeaveCarrier();
     ended_.logouts.emplace_back(std::move(on_success), std::move(on_failure), kErrorKQVEngineShuttingDown);
   }
   lock.unlock();
@@ -187,7 +196,7 @@ void KQVManagerProxy::Logout(const std::shared_ptr<wqx::WQXLogoutListener>& list
 void KQVManagerProxy::OnKickedOut() {
   {
     std::lock_guard lock(mutex_);
-    ended_.kicked_out = true;
+    ended_.kicked_out = kicked_out_ = true;
   }
   wanted_();
 }

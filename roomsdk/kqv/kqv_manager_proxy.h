@@ -60,6 +60,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   struct Ended {
     std::vector<wqx::Done> logouts;  // their outcomes are due
     bool kicked_out = false;
+    bool leaves = false;  // the backend that the user is on, which takes one sign-in from him
   };
   /// What has ended the user's sign-ins since the last time.
   Ended TakeEnded();
@@ -104,6 +105,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   /// None while the user is on no backend, or isn't wanted there any more.
   std::shared_ptr<wqx::BackendUser> SignedIn();
   void OnKickedOut();
+  void LeaveCarrier();  // with the lock
 
   const wqx::WQXUserId user_;
   const SharedByUsers shared_;
@@ -114,7 +116,7 @@ class KQVManagerProxy final : public KQVManagerEx,
 
   std::mutex mutex_;    // guards the rest; nothing is called inside it
   bool login_ = false;  // the application wants it
-  bool forgotten_ = false;
+  bool forgotten_ = false, kicked_out_ = false;
   Ended ended_;
   std::shared_ptr<Side> side_;
   std::shared_ptr<wqx::BackendUser> carrier_;

@@ -186,6 +186,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
   const std::shared_ptr<Calls> calls_ = std::make_shared<Calls>();
   std::atomic<bool> local_login_due_ = false;  // the side hasn't heard of this sign-in's success yet
   std::mutex tokens_mutex_;
+  bool logs_in_ = false;
   bool signed_out_ = false;  // or kicked out
   tanvel_client::TanvelLink link_;
 };
@@ -217,7 +218,7 @@ void RoomUser::Login() {
   const wqx::Settings settings = settings_->Get();
   {
     std::lock_guard lock(tokens_mutex_);
-    if (signed_out_) return;
+    if (signed_out_ || std::exchange(logs_in_, true)) return;  // the link goes on trying by itself
   }
   local_login_due_ = true;
   if (const auto tokens = ReadTokens(settings, id_.uid))

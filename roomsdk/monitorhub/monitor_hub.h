@@ -108,7 +108,7 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
   static std::shared_ptr<MonitorHubManager> GetInstance();
   static std::shared_ptr<MonitorHub> GetMonitorHub(const std::string& name);
   /// The first complete block makes the transport, which then gets all records that have waited. Later ones
-  /// of its type reach it too, those of another type are ignored. Answers whether a transport took it.
+  /// of its type reach it too, those of another type are ignored. Returns whether a transport took it.
   static bool SetTransportParam(const TransportParam& param);
   /// `Transport::Drain` of whatever there is.
   static void Drain(std::chrono::milliseconds limit);

@@ -41,8 +41,8 @@ struct QloxReportMode {
 };
 // clang-format on
 
-/// Takes the log service's configuration: once in full, then its renewed credentials. Both return soon; they
-/// run on a thread of their own.
+/// Takes the log service's configuration: once in full, then its renewed credentials. Both run on the main
+/// queue, and return soon.
 class CloudconfigNotifyCb {
  public:
   virtual ~CloudconfigNotifyCb() = default;

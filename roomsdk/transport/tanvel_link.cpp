@@ -346,6 +346,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
         Deliver();
       }
       if (!used) co_return;
+      while (OwnerIsBehind()) co_await caught_up_.Wait();
       have -= *used;
       if (*used > 0) {
         last_read_ = Clock::now();
@@ -372,6 +373,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     std::optional<Clock::time_point> last_heartbeat;
     for (;;) {
       const auto now = Clock::now();
+      if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
       if (now > last_read_ + param.read_idle_timeout) co_return;
       if (!ready_ && now >= start + param.register_timeout) co_return;
       if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
@@ -492,7 +494,13 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       const std::int64_t id = received_.msg_id();
       if (ReceivedPushes().Insert(id)) {
         TanvelPush push{static_cast<std::uint64_t>(id), std::string(body)};
-        Call([this, push = std::move(push)]() mutable { owner_->on_push(std::move(push)); });
+        untaken_ += Weight(push);
+        Call([this, push = std::move(push)]() mutable {
+          const std::size_t weight = Weight(push);
+          nolm::base::Guarded("a push handler", [&] { owner_->on_push(std::move(push)); });
+          const std::size_t before = untaken_.fetch_sub(weight);
+          if (before > kMostUntaken && before - weight <= kMostUntaken) caught_up_.Notify();
+        });
       }
       SendEmpty("/p", id, type);
       return true;
@@ -588,6 +596,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   // ---- Into the owner ----
 
+  /// A server that pushes faster than the owner takes it has to wait, or the process would grow without end.
+  bool OwnerIsBehind() const { return untaken_ > kMostUntaken; }
+  static std::size_t Weight(const TanvelPush& push) { return push.body.size() + 256; }
+
   void Call(Step step) { calls_.push_back({owner_.get(), std::move(step), {}, {}}); }
   void Deliver() { callbacks_.Post(calls_); }
   void Report(TanvelLinkState state) {
@@ -615,6 +627,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::atomic<std::uint16_t> node_{0};
   std::atomic<bool> named_{false};  // `node_` is that of the user who is logged in
   std::atomic<bool> ready_{false};  // registered
+  static constexpr std::size_t kMostUntaken = 1 << 20;
+  std::atomic<std::size_t> untaken_{0};  // bytes of pushes on their way to the owner
 
   std::mutex mutex_;  // of these
   std::vector<std::variant<PendingRequest, Step>> inbox_;
@@ -626,7 +640,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::vector<std::variant<PendingRequest, Step>> absorbed_;
   std::vector<OwnerCall> calls_;
   PendingRequests pending_;
-  Event request_added_, login_changed_;
+  Event request_added_, login_changed_, caught_up_;
   bool awaits_request_ = false;
   bool logged_in_ = false;
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1

@@ -76,7 +76,8 @@ class AuthJournal final : public wqx::WQXAuthListener {
 
   void OnConnectionStatusChanged(WQXConnectionStatus status) override {
     in_every_event();
-    journal_.Add(nolm::base::Concat("status ", status));
+    constexpr const char* names[] = {"unconnected", "connecting", "connected", "authing", "authed"};
+    journal_.Add(names[static_cast<int>(status)]);
   }
   void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
   void OnLocalLogin() override { journal_.Add("login"); }
@@ -135,7 +136,9 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
   }
   void MakeUser(const wqx::WQXUserId&, std::shared_ptr<wqx::UserSide> side,
                 nolm::base::Outcome<WQXError, std::shared_ptr<wqx::BackendUser>> made) override {
-    made.Succeed(std::make_shared<User>(shared_from_this(), std::move(side)));
+    make = [made, user = std::make_shared<User>(shared_from_this(), std::move(side))] { made.Succeed(user); };
+    if (makes) return std::exchange(make, nullptr)();
+    journal.Add("fake: user");
   }
   std::int64_t GetServerTimeClock() override { return 7; }
   void End(wqx::Done done) override {
@@ -144,7 +147,8 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
   }
 
   Journal& journal;
-  bool starts = true, answers = true;
+  bool starts = true, answers = true, makes = true;
+  std::function<void()> make;
   std::vector<wqx::Done> unanswered;
   std::string server;
 };
@@ -155,13 +159,7 @@ struct Echo {
 
 class Engine : public testing::Test {
  protected:
-  Engine() {
-    nolm::base::Deployment deployment;
-    deployment.discovery_host = deployment.link_host = service_.host();
-    deployment.discovery_port = deployment.link_port = service_.port();
-    deployment.roots = {service_.ca()};
-    nolm::base::SetDeployment(deployment);
-  }
+  Engine() { nolm::base::SetDeployment(service_.deployment()); }
   ~Engine() override {
     KQVEngine::ReleaseKQVEngine();
     zunaloop::SetLogSettings({});
@@ -444,7 +442,7 @@ TEST_F(Engine, TriesEveryEndpointAndAsksForOthersWhenNoneLetsAnybodyIn) {
   const auto manager = Manager(*engine, "ann");
   manager->GetAuthService()->AddListener(std::make_shared<AuthJournal>(journal_));
   manager->GetAuthService()->Login();
-  ASSERT_TRUE(journal_.WaitFor("status 1", 3));  // connecting
+  ASSERT_TRUE(journal_.WaitFor("connecting", 3));
   service_.SetDiscoveryAnswer(answer({"127.0.0.1:1", "127.0.0.1:2", good}));
   EXPECT_TRUE(journal_.WaitFor("login"));
 }
@@ -500,7 +498,7 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   const std::string start = "fake: start app tls://other.invalid:7000";
   const auto texts = journal_.Lines();
   EXPECT_EQ(std::vector<std::string>(std::find(texts.begin(), texts.end(), start), texts.end()),
-            std::vector<std::string>({start, "fake: login", "status 4", "login", "fake: A/b"}));
+            std::vector<std::string>({start, "fake: login", "authed", "login", "fake: A/b"}));
 
   journal_.Clear();
   auth->Logout(Tell("out"), nullptr);
@@ -512,7 +510,7 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(journal_.Lines(),
             std::vector<std::string>({"fake: logout", "fake: user ends", "fake: forgets ann", "out",
-                                      "fake: login", "status 4", "login", "fake: user ends", "m release ann",
+                                      "fake: login", "authed", "login", "fake: user ends", "m release ann",
                                       "gone", "fake: ends", "m released"}));
 }
 
@@ -610,6 +608,31 @@ TEST_F(Engine, OutlivesWhatTheApplicationThrows) {
   manager->GetSyncService()->AddSyncDataHandler(1, std::make_shared<DataHandler>(journal_));
   service_.Push("ann", "hello");
   EXPECT_TRUE(journal_.WaitFor("push hello"));
+}
+
+TEST_F(Engine, LetsAUserInAgainWhoWasKickedOut) {
+  const auto auth = LoggedIn(*Started(), "ann")->GetAuthService();
+  service_.KickOut("ann", "bye");
+  ASSERT_TRUE(journal_.WaitFor("kickout bye"));
+  auth->Login();
+  EXPECT_TRUE(journal_.WaitFor("login", 2));
+}
+
+TEST_F(Engine, LetsAUserInWhoSignedOutWhileTheBackendMadeHim) {
+  const auto backend = std::make_shared<FakeBackend>(journal_);
+  backend->makes = false;
+  EngineOptions options;
+  options.backends = {{KqvEngineType::kRoom, {[backend] { return backend; }}}};
+  const auto auth = Manager(*Started(options), "ann")->GetAuthService();
+  ASSERT_TRUE(journal_.WaitFor("fake: user"));
+  auth->AddListener(std::make_shared<AuthJournal>(journal_));
+  auth->Login();
+  auth->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  auth->Login();
+  backend->makes = true;
+  std::exchange(backend->make, nullptr)();
+  EXPECT_TRUE(journal_.WaitFor("login"));
 }
 
 TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {

@@ -10,6 +10,7 @@
 
 #include <condition_variable>
 #include <filesystem>
+#include <future>
 #include <map>
 #include <set>
 #include <thread>
@@ -446,6 +447,29 @@ TEST(TanvelLink, CarriesLargeBodies) {
   for (int i = 0; i < 8; ++i) ids.push_back(user.Request(kCall, true, large));
   for (const auto id : ids) EXPECT_EQ(user.Outcome(id).size(), 2 + large.size());
   for (const auto& call : service.Received(kCall)) EXPECT_EQ(call.body.size(), large.size());
+}
+
+TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
+  constexpr std::size_t kPushes = 300;
+  RoomService service;
+  auto times = Fast();
+  times.read_idle_timeout = 1s;
+  User user(service, "ann", times);
+  std::promise<void> go;
+  user.link.SetPushHandler([&, ready = go.get_future().share()](const TanvelPush& push) {
+    ready.wait();
+    user.Note([&] { user.pushes.push_back(push.body); });
+  });
+  user.LoginAndWait();
+  for (std::size_t i = 1; i <= kPushes; ++i)
+    service.SendFrame("ann",
+                      {.url = "/p", .id = static_cast<std::int64_t>(i), .body = std::string(1 << 16, 'x')});
+  service.WaitFor("/p");
+  std::this_thread::sleep_for(1500ms);
+  EXPECT_LT(service.Received("/p").size(), 50u) << "each push is acknowledged when it is read";
+  go.set_value();
+  EXPECT_TRUE(user.Wait([&] { return user.pushes.size() == kPushes; }));
+  EXPECT_EQ(service.Received("/reg").size(), 1u) << "a link that waits for its owner isn't idle";
 }
 
 TEST(TanvelLink, SpeaksPlainTcpToo) {
