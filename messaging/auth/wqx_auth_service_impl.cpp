@@ -57,7 +57,7 @@ class AuthPushListener final : public nolm::ryx::PushListener<Model> {
   void Dispatch(const Model& model, const std::shared_ptr<nolm::ryx::AckStatus>& ack) override {
     const auto service = service_.lock();
     if (!service) return Log(kWarning, "[auth]manager ex is null");
-    ack->SendAckWithStatus(200, this->GetUserAgent());  // first: a kick-out ends the connection
+    ack->SendAckWithStatus(200);  // first: a kick-out ends the connection
     take_(*service, model);
   }
 

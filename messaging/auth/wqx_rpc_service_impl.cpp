@@ -39,17 +39,15 @@ class ZunaRequestHandler final : public nolm::ryx::RequestContext {
 
 class ZunaPushAckStatus final : public WQXPushAckStatus {
  public:
-  ZunaPushAckStatus(std::shared_ptr<nolm::ryx::Request> push, std::weak_ptr<nolm::ryx::UserAgent> agent)
-      : ack_(std::move(push)), agent_(std::move(agent)) {}
+  explicit ZunaPushAckStatus(nolm::ryx::AckStatus ack) : ack_(std::move(ack)) {}
 
   void AckSuccess() override { AckStatus(200); }
   void AckInvalid() override { AckStatus(400); }
   void AckException() override { AckStatus(500); }
-  void AckStatus(std::int32_t status) override { ack_.SendAckWithStatus(status, agent_.lock()); }
+  void AckStatus(std::int32_t status) override { ack_.SendAckWithStatus(status); }
 
  private:
   const nolm::ryx::AckStatus ack_;
-  const std::weak_ptr<nolm::ryx::UserAgent> agent_;
 };
 
 class ZunaPushListener final : public nolm::ryx::PushListenerBase {
@@ -57,8 +55,7 @@ class ZunaPushListener final : public nolm::ryx::PushListenerBase {
   explicit ZunaPushListener(std::shared_ptr<WQXPushListener> listener) : listener_(std::move(listener)) {}
 
   void OnRecvRequest(const std::shared_ptr<nolm::ryx::Request>& request) override {
-    if (listener_)
-      listener_->OnPush(request->body, std::make_shared<ZunaPushAckStatus>(request, GetUserAgent()));
+    if (listener_) listener_->OnPush(request->body, std::make_shared<ZunaPushAckStatus>(AckLater(request)));
   }
 
  private:

@@ -11,7 +11,6 @@ namespace tessmar::wqx {
 namespace {
 
 using nolm::base::ErrorResult;
-using nolm::ryx::AckStatus;
 using nolm::ryx::Request;
 using nolmidl::SyncInfoModel;
 
@@ -36,9 +35,7 @@ class Receiver final : public nolm::ryx::PushListenerBase {
     auto& package = push.model.package;
     package.has = true;
     package.value.serveId = request->trace_context.trace_id;
-    push.answer = [ack = AckStatus(request), agent = std::weak_ptr(GetUserAgent())](int status) {
-      ack.SendAckWithStatus(status, agent.lock());
-    };
+    push.answer = [ack = AckLater(request)](int status) { ack.SendAckWithStatus(status); };
     on_push_(std::move(push));
   }
 

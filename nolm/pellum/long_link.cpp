@@ -268,6 +268,7 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   Update([&](ConnectProfile& profile) {
     profile.addr_end_time = Ticks();
     profile.ip_items = items;
+    profile.by_proxy = !proxies.empty();
     if (!items.empty()) take(profile, items.front());
   });
   if (items.empty()) {
@@ -312,8 +313,9 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   setsockopt(result.socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   const IPPortItem& item = items[result.index];
   Log(LogLevel::INFO, "longlink:", channel_id(), " task socket connect suc sock:", result.socket.fd(),
-      ", host:", item.host, ", ip:(", item.ip, ":", item.port, "), local_ip:(", local.ip(), ":", local.port(),
-      "), index:", result.index, ", time:(", result.rtt.count(), ", all:", result.cost.count(), ")");
+      ", host:", item.host, ", ip:(", item.ip, ":", item.port, proxies.empty() ? "" : " by proxy",
+      "), local_ip:(", local.ip(), ":", local.port(), "), index:", result.index, ", time:(",
+      result.rtt.count(), ", all:", result.cost.count(), ")");
   return std::move(result.socket);
 }
 

@@ -72,6 +72,7 @@ struct ConnectProfile {
   int ip_index = -1;                  // of the item that was connected
   std::string raw_address, host, ip;  // of that item; while there is none, of the first
   std::uint16_t port = 0;
+  bool by_proxy = false;
   std::string local_ip;
   std::uint16_t local_port = 0;
 

@@ -5,8 +5,8 @@
 
 namespace nolm::ryx {
 
-void AckStatus::SendAckWithStatus(std::int32_t code, const std::shared_ptr<UserAgent>& agent) const {
-  if (agent) agent->SendResponse(request_, std::make_shared<Response>(code));
+void AckStatus::SendAckWithStatus(std::int32_t code) const {
+  if (const auto context = context_.lock()) context->SendResponse(request_, std::make_shared<Response>(code));
 }
 
 void PushListenerBase::SendResponse(const std::shared_ptr<Request>& request, std::int32_t code) {

@@ -18,11 +18,13 @@ class UserContext;
 /// seconds without an answer.
 class AckStatus {
  public:
-  explicit AckStatus(std::shared_ptr<Request> request) : request_(std::move(request)) {}
-  void SendAckWithStatus(std::int32_t code, const std::shared_ptr<UserAgent>& agent) const;
+  AckStatus(std::shared_ptr<Request> request, std::weak_ptr<UserContext> context)
+      : request_(std::move(request)), context_(std::move(context)) {}
+  void SendAckWithStatus(std::int32_t code) const;
 
  private:
   const std::shared_ptr<Request> request_;
+  const std::weak_ptr<UserContext> context_;
 };
 
 /// Called on the callback loop of the agent that it is subscribed with.
@@ -40,6 +42,8 @@ class PushListenerBase {
   std::shared_ptr<UserAgent> GetUserAgent() const;
 
  protected:
+  /// For an answer that comes later.
+  AckStatus AckLater(const std::shared_ptr<Request>& request) const { return {request, Context()}; }
   void RefuseBody(const std::shared_ptr<Request>& request);  // answers 400
 
  private:
@@ -57,7 +61,7 @@ class PushListener : public PushListenerBase {
   void OnRecvRequest(const std::shared_ptr<Request>& request) override {
     T model{};
     if (idl::Unpack(request->input(), &model))
-      Dispatch(request, model, std::make_shared<AckStatus>(request));
+      Dispatch(request, model, std::make_shared<AckStatus>(AckLater(request)));
     else
       RefuseBody(request);
   }

@@ -390,6 +390,7 @@ TEST_F(LongLinkTest, GoesThroughTheNetworksProxy) {
     network.proxy = {type, "localhost", proxy.port(), "user", "word"};
     Client client(root_, {server.port()});
     ASSERT_TRUE(client.Establish());
+    EXPECT_TRUE(client.link.Profile().by_proxy);
     client.link.Send("hello");
     EXPECT_TRUE(client.WaitFor([&] { return client.received == "hello"; }));
 

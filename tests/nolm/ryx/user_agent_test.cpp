@@ -160,7 +160,7 @@ TEST_F(UserAgentTest, WithoutATransportTheConnectFails) {
 
 struct Listener : PushListener<RpcRegModel> {
   void Dispatch(const RpcRegModel& model, const std::shared_ptr<AckStatus>& ack) override {
-    if (model.five.value == 1) ack->SendAckWithStatus(201, GetUserAgent());
+    if (model.five.value == 1) ack->SendAckWithStatus(201);
     if (model.five.value == 2) late = ack;
   }
   std::shared_ptr<AckStatus> late;
@@ -186,7 +186,7 @@ TEST_F(UserAgentTest, PushesAreAnsweredOnce) {
     EXPECT_TRUE(Eventually([&] { return server.seen() == expected; })) << push;
     EXPECT_NE(server.frames().back().find("mid:m 0\n"), std::string::npos);
   }
-  listener->late->SendAckWithStatus(200, agent);
+  listener->late->SendAckWithStatus(200);
   EXPECT_TRUE(Eventually([&, sent = Send("/r/a")] { return sent->text() == "200 x"; }));
   expected.push_back("/r/a");
   EXPECT_EQ(server.seen(), expected);
@@ -461,7 +461,10 @@ TEST_F(UserAgentTest, AnAnswerToAPushHoldsNoAgent) {
   struct Answering : PushListenerBase {
     void OnRecvRequest(const std::shared_ptr<Request>& request) override {
       began = true;
-      while (!over) SendResponse(request, 200);
+      while (!over) {
+        SendResponse(request, 200);
+        AckLater(request).SendAckWithStatus(200);
+      }
     }
     std::atomic<bool> began = false, over = false;
   };
