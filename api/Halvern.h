@@ -2,13 +2,13 @@
 //
 // Create nothing: start with TEQORoomEngine::sharedInstance(). Every operation may be called from any thread.
 // The host is never called inside a call that it makes, log lines excepted: events, errors and refusals come
-// one after the other on the main queue of platform/queue.h, room messages and results on other threads of
-// the SDK, several at once. A callback may call back in; what it throws is logged, and the next event still
-// comes.
+// one after the other on the SDK's main queue, room messages and results on other threads of the SDK, several
+// at once. A callback may call back in; what it throws is logged, and the next event still comes.
 //
 // platform/notification_center.h tells when the network changes ("kTEQOReachabilityBecameWiFiNotification",
-// "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application. A host
-// that draws the views of players, whiteboards and co-hosts also includes platform/view.h.
+// "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application, and
+// the lines that the adaptors for media engines write. A host that draws the views of players, whiteboards
+// and co-hosts also includes platform/view.h.
 // From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"

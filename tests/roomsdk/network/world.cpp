@@ -133,9 +133,9 @@ std::string Bytes(const std::string& hex) {
 }
 
 World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
-  zunaloop::SetLogSettings({"", zunaloop::kInfo, [this](int severity, const std::string& line) {
-                              const std::lock_guard lock(mutex_);
-                              log_ += std::to_string(severity) + line.substr(line.find(' '));
+  zunaloop::SetLogSettings({"", zunaloop::kInfo, [log = log_](int severity, const std::string& line) {
+                              const std::lock_guard lock(log->mutex);
+                              log->text += std::to_string(severity) + line.substr(line.find(' '));
                             }});
   nolm::base::SetDeployment(service.deployment());
 
@@ -189,14 +189,14 @@ void World::SwitchToLongLink() {
 }
 
 std::string World::Log(std::string_view about) {
-  const std::lock_guard lock(mutex_);
+  const std::lock_guard lock(log_->mutex);
   std::string lines;
-  for (std::size_t begin = 0, end; begin < log_.size(); begin = end) {
-    end = log_.find('\n', begin) + 1;
-    const std::string_view line = std::string_view(log_).substr(begin, end - begin);
+  for (std::size_t begin = 0, end; begin < log_->text.size(); begin = end) {
+    end = log_->text.find('\n', begin) + 1;
+    const std::string_view line = std::string_view(log_->text).substr(begin, end - begin);
     if (line.find(about) != line.npos) lines += line;
   }
-  log_.clear();
+  log_->text.clear();
   return lines;
 }
 

@@ -42,8 +42,12 @@ class World {
              const std::vector<std::shared_ptr<tessmar::wqx::WQXModuleInfo>>& modules);
 
   const TempFolder data_;
-  std::mutex transport_mutex_, mutex_;
-  std::string log_;
+  std::mutex transport_mutex_;
+  struct Lines {
+    std::mutex mutex;
+    std::string text;
+  };
+  const std::shared_ptr<Lines> log_ = std::make_shared<Lines>();  // the main queue may write after the end
 };
 
 std::string Bytes(const std::string& hex);
