@@ -17,7 +17,7 @@ WQXAuthServiceEx::WQXAuthServiceEx(const std::shared_ptr<WQXAuthServiceImpl>& im
     : Facade(impl, std::move(threads), {0, 17, "auth impl is null."}), usage_(std::move(usage)) {}
 
 void WQXAuthServiceEx::Login() {
-  // What the engine itself begins is no use by anybody.
+  // Usage tracking is about what applications do, not about sign-ins that the engine begins by itself.
   const bool noted = usage_ && !threads_->CalledFromInside();
   const WQXUtDimensions dimensions = {{"autolgin", IsLocalLogin() ? "1" : "0"}};
   const auto usage = noted ? usage_ : nullptr;

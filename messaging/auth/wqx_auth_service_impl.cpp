@@ -89,7 +89,7 @@ WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
 
 void WQXAuthServiceImpl::Initialize() {
   const std::string& uid = parts_.user.uid;
-  const auto& agent = parts_.agent;
+  const auto agent = this->agent();
   WQXAuthTokenExpiredReason reason;
   const auto token = cache_.GetAuthToken(parts_.user, &reason);
   {
@@ -140,10 +140,14 @@ WQXAuthServiceImpl::SignIn WQXAuthServiceImpl::sign_in() const {
   return sign_in_;
 }
 
+std::shared_ptr<nolm::ryx::UserAgent> WQXAuthServiceImpl::agent() const {
+  return closed_ ? nullptr : parts_.agent.lock();
+}
+
 void WQXAuthServiceImpl::SetLoginEnabled(bool enabled) {
   login_enabled_ = enabled;
   Log(kInfo, "[auth]login enabled:", enabled, ", uid=", parts_.user.uid);
-  parts_.agent->SetEnableAutoAuth(enabled);
+  if (const auto agent = this->agent()) agent->SetEnableAutoAuth(enabled);
 }
 
 // ---- Signing in ----
@@ -183,8 +187,10 @@ void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& toke
 
 void WQXAuthServiceImpl::CheckAuth(SignIn sign_in, const Done& done) {
   Log(kInfo, "[auth]CheckAuth, uid=", parts_.user.uid);
-  parts_.agent->CheckAuth([weak = weak_from_this(), threads = parts_.threads, sign_in, done](
-                              bool success, const ErrorResult& error) {
+  const auto agent = this->agent();
+  if (!agent) return;  // and `done` fails
+  agent->CheckAuth([weak = weak_from_this(), threads = parts_.threads, sign_in, done](
+                       bool success, const ErrorResult& error) {
     threads->Post(WQXThreadService::BIZ, weak,
                   [=](WQXAuthServiceImpl& self) { self.OnAuthChecked(sign_in, success, error, done); });
   });
@@ -211,7 +217,8 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   is_local_login_ = true;
   const bool cached =
       token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken;
-  if (cached || token.accessToken.empty()) return true;  // another connection has had it refused
+  // There is none when another connection has had it refused in the meantime.
+  if (cached || token.accessToken.empty()) return true;
   Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
   if (cache_.SetAuthToken(parts_.user, token)) cached_token_ = token;
@@ -237,7 +244,7 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
     const auto request = std::make_shared<nolm::ryx::Request>("/r/ServerLogin/logout");
     request->SetHeader("dt", "p");
     nolm::idl::Pack(quorva::LogoutRequestModel(), &request->body);
-    self.parts_.agent->SendRequest(request, handler);
+    if (const auto agent = self.agent()) agent->SendRequest(request, handler);
   });
 }
 
@@ -254,7 +261,9 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
   local_login_notified_ = false;
   Log(kInfo, "[auth]clean token, uid=", parts_.user.uid);
   SetLoginEnabled(false);
-  parts_.agent->Logout([weak = weak_from_this(), threads = parts_.threads, then = std::move(then)] {
+  const auto agent = this->agent();
+  if (!agent) return;
+  agent->Logout([weak = weak_from_this(), threads = parts_.threads, then = std::move(then)] {
     threads->Post(WQXThreadService::BIZ, weak, [then](WQXAuthServiceImpl& self) {
       self.cache_.RemoveAuthToken(self.parts_.user);
       self.cached_token_ = {};
@@ -355,7 +364,8 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
             std::lock_guard lock(self->mutex_);
             self->registers_later_ = false;
           }
-          if (self->login_enabled_) self->parts_.agent->TriggerAuth();
+          const auto agent = self->agent();
+          if (agent && self->login_enabled_) agent->TriggerAuth();
         },
         stays.count() + 1);
   return none ? "" : token;
@@ -406,7 +416,7 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
           const bool usable = !token.accessToken.empty();
           Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
               ", uid=", self.parts_.user.uid);
-          if (!usable) return self.parts_.agent->DisconnectOnce();
+          if (!usable) return self.DisconnectOnce();
           self.Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
             self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
           });
@@ -418,9 +428,13 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
       });
 }
 
+void WQXAuthServiceImpl::DisconnectOnce() {
+  if (const auto agent = this->agent()) agent->DisconnectOnce();
+}
+
 void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& error) {
   Log(kError, "[auth]RefreshToken failed,uid=", parts_.user.uid, ",", Describe(error));
-  if (!error.local && error.status == 408) return parts_.agent->DisconnectOnce();
+  if (!error.local && error.status == 408) return DisconnectOnce();
   OnTokenExpired(sign_in, 5);
 }
 

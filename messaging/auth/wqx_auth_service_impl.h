@@ -48,7 +48,9 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   struct Parts {
     WQXUserId user;
     std::shared_ptr<UserSide> side;
-    std::shared_ptr<nolm::ryx::UserAgent> agent;
+    /// Whoever drops its last reference waits for its end, and the link's own threads can't: they hold this
+    /// service while they tell it something.
+    std::weak_ptr<nolm::ryx::UserAgent> agent;
     std::shared_ptr<WQXThreadService> threads;
     std::shared_ptr<WQXUtService> usage;  // may be missing
     std::string data_path;
@@ -112,6 +114,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   void Tell(Event event) const;
   void Count(const char* point) const;
   SignIn sign_in() const;
+  std::shared_ptr<nolm::ryx::UserAgent> agent() const;  // nothing after the end
   void SetLoginEnabled(bool enabled);
 
   // On the business thread
@@ -129,6 +132,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
   void AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason);
+  void DisconnectOnce();  // the link then registers again
   void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
 
   const Parts parts_;

@@ -69,7 +69,7 @@ void ModuleRegistry::InitForUser(const WQXUserId& user, const std::shared_ptr<WQ
                                  std::function<void()> done) const {
   const Handlers handlers = Snapshot();
   const auto due = std::make_shared<std::atomic<std::size_t>>(handlers.size());
-  // Every answer that is still due holds this. It has no outcome but that the last one lets go of it.
+  // Every answer holds a copy of this until it is given or dropped, and `done` runs when the last copy goes.
   const nolm::base::Outcome<int> last(
       nullptr, [done = std::move(done)](int) { done(); }, 0);
   Log(kInfo, tag_, "init modules for user, module count ", handlers.size());

@@ -113,8 +113,8 @@ class WQXEngine {
   static void ReleaseWQXEngine() { ::ReleaseWQXEngine(); }
   [[gnu::visibility("default")]] static void SetLogHandler(WQXLogLevel level,
                                                            const std::shared_ptr<WQXLogHandler>& handler);
-  /// Removes all that a user has on this device, unless he is signed in. One of the functions is called on a
-  /// thread of its own.
+  /// Removes the folders of a user whom the engine doesn't have: first release him, and wait for that. His
+  /// tokens go with a logout. One of the functions is called on a thread of its own.
   [[gnu::visibility("default")]] static void ResetUserData(const std::string& data_path,
                                                            const WQXUserId& user, SuccessFunction on_success,
                                                            FailureFunction on_failure);

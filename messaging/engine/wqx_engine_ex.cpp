@@ -19,12 +19,6 @@ using zunaloop::kInfo;
 using zunaloop::kWarning;
 using zunaloop::Log;
 
-namespace {
-
-const WQXError kGone = {0, 10, "engine impl is null."};
-
-}  // namespace
-
 // ---- All that there is until the release ----
 
 struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
@@ -86,7 +80,8 @@ void WQXEngineEx::Start(const std::shared_ptr<WQXEngineStartListener>& listener)
 }
 
 void WQXEngineEx::Start(SuccessFunction on_success, FailureFunction on_failure) {
-  const Done done = WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kGone);
+  const Done done =
+      WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (const WQXError error = engine->settings->CheckSettings(); error.code != 0) {
@@ -133,8 +128,8 @@ void WQXEngineEx::Shutdown() {
     Log(kInfo, "[wqx]~WQXEngineEx release_engine_impl");
     ended->set_value();
   };
-  engine->impl->End({release, [release](const WQXError&) { release(); }, kGone});
-  if (nolm::base::on_sdk_thread) return;  // which it would wait for
+  engine->impl->End({release, [release](const WQXError&) { release(); }, kNoEngine});
+  if (nolm::base::on_sdk_thread) return;  // the end itself waits for this thread
   if (end.wait_for(std::chrono::seconds(3)) != std::future_status::ready)
     Log(kError, "[wqx]~WQXEngineEx wait time more than 500ms");
 }
@@ -210,7 +205,7 @@ void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& param
                                    FailureFunction on_failure) {
   using Clock = std::chrono::steady_clock;
   const auto done = WQXThreadService::Deliver<std::shared_ptr<WQXManager>>(threads_, std::move(on_success),
-                                                                           std::move(on_failure), kGone);
+                                                                           std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");
@@ -226,7 +221,7 @@ void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& param
                               all->usage->CommitStat("quorva_engine", "quorva_createmgr_time", {},
                                                      {{"ms", static_cast<double>(time)}});
                           },
-                          [done](const WQXError& error) { done.Fail(error); }, kGone});
+                          [done](const WQXError& error) { done.Fail(error); }, kNoEngine});
 }
 
 void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user,
@@ -236,7 +231,8 @@ void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user,
 
 void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user, SuccessFunction on_success,
                                     FailureFunction on_failure) {
-  const Done done = WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kGone);
+  const Done done =
+      WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");

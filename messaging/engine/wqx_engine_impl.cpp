@@ -26,8 +26,6 @@ using zunaloop::Log;
 
 namespace {
 
-const WQXError kNoEngine = {0, 10, "engine impl is null."};
-
 // Who has the long link, and how many have not left it yet
 struct Uses {
   std::mutex mutex;

@@ -12,12 +12,6 @@ using zunaloop::kError;
 using zunaloop::kInfo;
 using zunaloop::Log;
 
-namespace {
-
-const WQXError kNoEngine = {0, 10, "engine impl is null."};
-
-}  // namespace
-
 WQXManagerImpl::WQXManagerImpl(WQXUserId id, std::shared_ptr<UserSide> side,
                                std::shared_ptr<WQXThreadService> threads, const Settings& settings,
                                bool only_need_rpc)

@@ -396,7 +396,11 @@ TEST_F(HostedEngine, MayBeReleasedAnywhereAndAtAnyTime) {
                 rpc->Request(
                     "/r/Echo/echo", "", {}, [&](const auto&, const auto&) { ++outcomes; }, failure);
               }
-              if (round % 3 == 0) WQXEngine::ReleaseWQXEngine();
+              if (round % 3) return;
+              const auto release = std::chrono::steady_clock::now();
+              WQXEngine::ReleaseWQXEngine();
+              EXPECT_LT(std::chrono::steady_clock::now() - release, std::chrono::seconds(2))
+                  << "it waited for the thread that it was called on";
             },
             failure);
         engine->ReleaseWQXManager(user, success, failure);
