@@ -154,7 +154,7 @@ class ClosedRoad : public Fallback {
     for (; host->events.With("authenticated").empty(); ++calls, std::this_thread::sleep_for(100ms))
       channel->updateRoomTitle(
           "title", [&] { ++outcomes; }, [&](auto&&...) { ++outcomes; });
-    EXPECT_LT(Clock::now() - begin, 12s);
+    EXPECT_LT(Clock::now() - begin, 20s);  // half of it is the limit for a sign-in
     EXPECT_EQ(tessmar::kqv::KQVEngine::GetEngineType(), KqvEngineType::kMessaging);
 
     channel->enterRoomWithUserNick("Alice");

@@ -92,8 +92,11 @@ TEST_F(LivePusherTest, PublishesALiveOnceAndMakesAnotherWhenItIsGone) {
 }
 
 TEST_F(LivePusherTest, StaysOffTheAirOnceItIsStopped) {
+  service.Disturb(kGetLive, room_service::Reply::kHold, 1);
   pusher->startLiveStreaming();
+  service.WaitFor(kGetLive);
   pusher->stopLiveStreaming(false);
+  service.ReleaseReplies();
   pusher->startLiveStreaming();  // its answer comes after that to the first
   engine.calls.With("setContentMode", 1);
   EXPECT_EQ(service.Received(kGetLive).size(), 2u);

@@ -184,6 +184,7 @@ TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
 }
 
 TEST_F(MessagingBackend, WhoLeavesWhileHeSignsOutLeavesNoTokens) {
+  times.logout = 20000;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   const auto user = MakeUser(*engine, side);

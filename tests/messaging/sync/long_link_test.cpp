@@ -133,6 +133,9 @@ TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
     }
     std::this_thread::sleep_for(1ms);
   }
+  // What was lost last is missed by nobody until something follows: another sign-in does.
+  service.Disturb("/s/synca", room_service::Reply::kLose, 0);
+  service.DropConnections();
   EXPECT_EQ(all.get_future().wait_for(100s), std::future_status::ready);
   EXPECT_EQ(heard, expected);
 }

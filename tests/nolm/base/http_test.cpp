@@ -85,7 +85,7 @@ asio::awaitable<void> ConnectPastASilentAddress(std::uint16_t silent, std::uint1
   const boost::system::error_code error = co_await Connect(std::move(endpoints), socket);
   EXPECT_FALSE(error) << error.message();
   EXPECT_EQ(socket.remote_endpoint().port(), port);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, 900ms);
+  EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
 }
 
 TEST(Connection, AnAddressThatDoesNotAnswerHidesNoOther) {

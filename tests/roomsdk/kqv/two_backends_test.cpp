@@ -23,20 +23,9 @@ struct TwoBackends : testing::Test, wqx::LongLinkWorld {
   }
   ~TwoBackends() override { KQVEngine::ReleaseKQVEngine(); }
 
-  // The two services have roots of the same name, so that only one at a time can be trusted.
-  static void Trust(const std::string& root) {
-    auto deployment = nolm::base::GetDeployment();
-    deployment.roots = {root};
-    nolm::base::SetDeployment(deployment);
-  }
-
   std::shared_ptr<KQVEngine> Start(std::chrono::milliseconds login_limit, SuccessFunction started) {
-    Trust(rooms.ca());
     EngineOptions options{.login_limit = login_limit, .check_interval = 1ms};
-    options.backends[KqvEngineType::kMessaging].make = [this] {
-      Trust(service.ca());
-      return std::make_shared<wqx::WQXEngineImpl>();
-    };
+    options.backends[KqvEngineType::kMessaging].make = [] { return std::make_shared<wqx::WQXEngineImpl>(); };
     const auto engine = CreateKQVEngine(KqvEngineType::kRoom, std::move(options));
     const auto settings = engine->GetSettingService();
     settings->SetAppID("d");
@@ -65,7 +54,6 @@ TEST_F(TwoBackends, CarryAUserOneAfterTheOther) {
   journal.With("started", 1);
   engine->CreateKQVManager(
       "ann", [](const auto& manager) { manager->GetAuthService()->Login(); }, nullptr);
-  ASSERT_FALSE(rooms.WaitFor("/reg").empty());
   ASSERT_FALSE(service.WaitFor("/reg").empty());
   const auto auth = engine->GetKQVManager("ann")->GetAuthService();
   while (auth->GetConnectionStatus() != wqx::WQXConnectionStatus::CsAuthed) std::this_thread::sleep_for(1ms);

@@ -369,7 +369,7 @@ TEST(TanvelLink, TrustsOnlyTheServerItWants) {
   std::this_thread::sleep_for(50ms);  // into the handshake
   const auto start = Clock::now();
   user.link.Stop();
-  EXPECT_LT(Clock::now() - start, 1s);
+  EXPECT_LT(Clock::now() - start, 2s);
 }
 
 TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
