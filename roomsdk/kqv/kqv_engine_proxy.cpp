@@ -534,8 +534,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       user->gone = true;
       user->left.Notify();
     });
-    while (!user->leaves || user->on) {
-      co_await user->changed.Wait();
+    // Whoever comes back under the same name must not meet the one whom the backend is still making.
+    while (!user->leaves || user->on || user->joins) {
+      const bool last = user->leaves && !user->on;
+      const Event::Duration limit = last ? options_.release_limit : Event::Duration::max();
+      const bool changed = co_await user->changed.Wait(limit);
+      if (last && !changed) co_return;
       const auto ended = user->manager->TakeEnded();
       const bool signs_out = !ended.logouts.empty();
       std::optional<WQXError> error;
@@ -589,7 +593,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   void Joined(User& user, std::shared_ptr<Running> on, const std::shared_ptr<BackendUser>& carrier) {
     user.joins = false;
     user.refused = !carrier && on == backend_;
-    if (carrier && on && !user.leaves) {
+    if (carrier && on && !user.gone) {
+      if (user.leaves) user.manager->Unbind();  // it doesn't sign in any more
       user.on = std::move(on);
       user.manager->Bind(carrier);
     } else if (carrier) {

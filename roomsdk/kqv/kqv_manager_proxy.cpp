@@ -168,7 +168,8 @@ void KQVManagerProxy::Login() {
   std::unique_lock lock(mutex_);
   if (forgotten_) return;
   if (std::exchange(kicked_out_, false)) LeaveCarrier();
-  // Who wants in and isn't may have run out of tokens: the backend then needs another push.
+  // Somebody who isn't in may lack tokens. The application calls again when it has some, and the backend then
+  // has to ask for them.
   if (std::exchange(login_, true) && side_ && side_->status() == WQXConnectionStatus::CsAuthed) return;
   has_place_ = true;
   const auto carrier = carrier_;

@@ -60,7 +60,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   struct Ended {
     std::vector<wqx::Done> logouts;  // their outcomes are due
     bool kicked_out = false;
-    bool leaves = false;  // the backend that the user is on, which takes one sign-in from him
+    bool leaves = false;  // a backend's user is good for one sign-in: the next one needs another
   };
   /// What has ended the user's sign-ins since the last time.
   Ended TakeEnded();

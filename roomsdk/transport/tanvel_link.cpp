@@ -133,7 +133,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       callback.swap(callback_thread_);
       callback_id = callback_thread_id_;
     }
-    // Who comes second waits for the same end.
+    // Of two threads that stop the link at once, only one can join; the other waits for the same end.
     if (network.joinable()) {
       asio::post(network_, [this] { stop_.emit(asio::cancellation_type::terminal); });
       network.join();

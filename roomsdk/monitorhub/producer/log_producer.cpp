@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "nolm/base/text.h"
+#include "nolm/base/thread.h"
 #include "roomsdk/monitorhub/producer/inner_log.h"
 
 using Clock = std::chrono::steady_clock;
@@ -52,6 +53,7 @@ struct log_producer {
   log_producer_result AddPackage(Package package);
   void CloseGroup();
 
+  bool Begin(void (log_producer::*run)());  // on a thread; false when the system refuses it
   void FlushThread();
   void SendThread();
   void EncodeNext(std::unique_lock<std::mutex>& lock);
@@ -80,6 +82,7 @@ struct log_producer {
   bool away = false;  // the service, as the last upload found it
   bool shutdown = false;
 
+  bool flusher_sends = false;  // nobody else does
   std::vector<std::thread> threads;
 };
 
@@ -89,8 +92,18 @@ log_producer::log_producer(std::shared_ptr<const log_producer_config> settings,
       on_send_done(std::move(done)),
       queue_size(QueueSize(*config)),
       pack_prefix(md5_to_string(config->logstore).substr(0, 16)) {
-  for (int i = 0; i < config->send_thread_count; ++i) threads.emplace_back(&log_producer::SendThread, this);
-  threads.emplace_back(&log_producer::FlushThread, this);
+  for (int i = 0; i < config->send_thread_count && Begin(&log_producer::SendThread); ++i) {
+  }
+  flusher_sends = threads.empty();
+  if (!Begin(&log_producer::FlushThread))
+    producer_log(LOG_PRODUCER_LEVEL_ERROR, "no thread to be had, logs get lost");
+}
+
+bool log_producer::Begin(void (log_producer::*run)()) {
+  std::thread thread;
+  if (!nolm::base::StartThread(&thread, "telemetry.send", [this, run] { (this->*run)(); })) return false;
+  threads.push_back(std::move(thread));
+  return true;
 }
 
 log_producer::~log_producer() {
@@ -156,7 +169,6 @@ log_producer_result log_producer::AddPackage(Package package) {
 
 void log_producer::FlushThread() {
   producer_log(LOG_PRODUCER_LEVEL_INFO, "start run flusher thread, config : ", config->logstore);
-  const bool sends = config->send_thread_count <= 0;
   const milliseconds timeout(config->packet_timeout_ms);
   std::unique_lock lock(mutex);
   while (!shutdown) {
@@ -164,7 +176,7 @@ void log_producer::FlushThread() {
       EncodeNext(lock);
     else if (open && Clock::now() >= opened + timeout)
       CloseGroup();
-    else if (sends && !packages.empty())
+    else if (flusher_sends && !packages.empty())
       SendNext(lock);
     else if (open)
       changed.wait_until(lock, opened + timeout);

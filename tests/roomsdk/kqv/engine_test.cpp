@@ -635,6 +635,22 @@ TEST_F(Engine, LetsAUserInWhoSignedOutWhileTheBackendMadeHim) {
   EXPECT_TRUE(journal_.WaitFor("login"));
 }
 
+TEST_F(Engine, ReleasesAUserBehindTheBackendThatMakesHim) {
+  const auto backend = std::make_shared<FakeBackend>(journal_);
+  backend->makes = false;
+  EngineOptions options;
+  options.backends = {{KqvEngineType::kRoom, {[backend] { return backend; }}}};
+  const auto engine = Started(options);
+  Manager(*engine, "ann");
+  ASSERT_TRUE(journal_.WaitFor("fake: user"));
+  engine->ReleaseKQVManager("ann", Tell("gone"), nullptr);
+  std::this_thread::sleep_for(50ms);
+  EXPECT_EQ(journal_.Count("gone"), 0u);
+  std::exchange(backend->make, nullptr)();
+  ASSERT_TRUE(journal_.WaitFor("gone"));
+  EXPECT_EQ(journal_.Count("fake: user ends"), 1u);
+}
+
 TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   EngineOptions options;
   options.release_limit = 100ms;

@@ -9,6 +9,7 @@
 #include "roomsdk/monitorhub/producer/httpc.h"
 #include "roomsdk/monitorhub/producer/inner_log.h"
 #include "tests/roomsdk/monitorhub/http_server.h"
+#include "tests/support/no_new_threads.h"
 
 namespace {
 
@@ -177,6 +178,15 @@ TEST(LogProducer, TellsWhatIsLostAtTheEnd) {
   for (int i = 0; i < 3; ++i) log_producer_client_add_log(log, kPair, true);
   std::vector<int> results = producer.End();
   EXPECT_EQ(std::count(results.begin(), results.end(), LOG_PRODUCER_SEND_EXIT_BUFFERED), 3);
+}
+
+TEST(LogProducer, OutlivesASystemWithoutThreads) {
+  Producer producer("127.0.0.1:1");
+  producer.config->send_thread_count = 2;
+  producer.config->destroy_wait_ms = 10;
+  const NoNewThreads refused;
+  log_producer_client_add_log_with_time(producer.Start(), 1000, kPair, true);
+  EXPECT_EQ(producer.End(), std::vector<int>{LOG_PRODUCER_SEND_EXIT_BUFFERED});
 }
 
 TEST(LogProducer, LogsNeitherSecretsNorWholePages) {
