@@ -19,6 +19,9 @@ using Emit = int (*)(void* context, int flags, const char* token, int size, int 
 
 constexpr std::size_t kLongestNumber = 64;  // a longer text in a number column isn't indexed
 constexpr std::size_t kLongestRun = 64, kLongestWindow = 5;
+// Of one window. A few characters with many readings each would make millions, and somebody may take them
+// for a name.
+constexpr int kMostCombinations = 1000;
 
 // Where options name several kinds for a column, the greatest counts.
 enum class Kind : std::uint8_t { kText, kName, kNone, kOne, kNumber };
@@ -87,6 +90,7 @@ class Tokenizer {
   int result_;                         // of the first call that wanted no more tokens
   std::string token_;                  // keeps its memory from text to text
   std::vector<std::string_view> run_;  // readings of the characters in a row
+  int combinations_;                   // of the window at hand
 };
 
 int Tokenizer::Create(fts5_api* api, std::span<const char*> options) {
@@ -207,19 +211,24 @@ void Tokenizer::EndRun() {
   token_.clear();
   if (run_.size() <= kLongestRun)
     for (std::size_t size = 2; size <= std::min(kLongestWindow, run_.size()); ++size)
-      for (std::size_t start = 0; start + size <= run_.size(); ++start)
+      for (std::size_t start = 0; start + size <= run_.size(); ++start) {
+        combinations_ = 0;
         EmitCombinations(std::span(run_).subspan(start, size));
+      }
   run_.clear();
 }
 
 // Behind what `token_` holds already, each character adds a reading, its "zh", "ch" or "sh", or its initial.
 void Tokenizer::EmitCombinations(std::span<const std::string_view> window) {
-  if (window.empty()) return EmitToken(token_, 0, 0, FTS5_TOKEN_COLOCATED);
+  if (window.empty()) {
+    ++combinations_;
+    return EmitToken(token_, 0, 0, FTS5_TOKEN_COLOCATED);
+  }
   const std::size_t length = token_.size();
   ForEachPart(window.front(), '#', [&](std::string_view reading) {
     const std::size_t initial = reading.substr(1, 1) == "h" ? 2 : 0;
     for (const std::size_t size : {reading.size(), initial, std::size_t(1)}) {
-      if (!size || result_) continue;
+      if (!size || result_ || combinations_ == kMostCombinations) continue;
       token_ += reading.substr(0, size);
       EmitCombinations(window.subspan(1));
       token_.resize(length);

@@ -3,9 +3,8 @@
 //
 // It takes the options of FTS5's unicode61 ("remove_diacritics", "tokenchars", "separators"), and
 // "fields_explain" with a kind for each column, or nothing between the commas:
-//   name    pinyin finds it too: each character by the beginnings of its readings, two to five characters in
-//   a
-//           row by readings and initials
+//   name    pinyin finds it too: each character by the beginnings of its readings, and two to five
+//           characters in a row by readings and initials
 //   number  found by its digits and by their ends, down to four digits
 //   one     the whole value is one word
 //   none    not found at all

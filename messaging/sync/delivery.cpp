@@ -97,13 +97,22 @@ void HandOut(const std::shared_ptr<const SyncUser>& user, const std::vector<Part
     Guarded(kReceiver, [&] { parts[i].hand_over(std::exchange(acks[i], nullptr)); });
 }
 
-// Who takes which object type. Whoever came later takes it over.
+// What a receiver throws here must not cost the others their objects.
+template <class Receiver>
+std::string TagOf(Receiver& receiver) {
+  std::string tag;
+  Guarded(kReceiver, [&] { tag = receiver.OnGetTag(); });
+  return tag;
+}
+
+// Who takes which object type. Whoever was registered later takes it over.
 using Handlers = std::map<std::int32_t, SyncReceivers::DataHandler>;
 Handlers FindHandlers(const SyncReceivers& receivers, const BizTypes& biz_types) {
   Handlers handlers;
-  for (const std::int32_t biz_type : biz_types)
-    for (const auto& handler : receivers.DataHandlers(biz_type))
+  for (const auto& handler : receivers.DataHandlers(biz_types))
+    Guarded(kReceiver, [&] {
       for (const std::int32_t object_type : handler->OnSupportTypes()) handlers[object_type] = handler;
+    });
   return handlers;
 }
 
@@ -127,7 +136,7 @@ std::vector<Part> Divide(std::vector<WQXSyncData> items, const WQXSyncDataExtend
   }
   std::vector<Part> parts;
   for (auto& [handler, own] : shares)
-    parts.push_back({handler->OnGetTag(), [handler = handler, own = std::move(own), extend](const auto& ack) {
+    parts.push_back({TagOf(*handler), [handler = handler, own = std::move(own), extend](const auto& ack) {
                        handler->OnReceived(own, extend, ack);
                      }});
   return parts;
@@ -150,7 +159,7 @@ void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& r
   std::vector<Part> parts;
   if (first.event_type == SyncDataObject::kTooLong2)
     for (const auto& listener : receivers.BizListeners(biz_type))
-      parts.push_back({listener->OnGetTag(), [listener, since = first.min_create_time](const auto& ack) {
+      parts.push_back({TagOf(*listener), [listener, since = first.min_create_time](const auto& ack) {
                          listener->OnTooLong2({since}, ack);
                        }});
   const Patience more = patience(SyncError::kSilentListener, "toolong2", user->options.toolong2_timeout);
@@ -201,7 +210,17 @@ void SyncPlusBizChannelPool::Wake() {
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   if (closed_ || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
-  if (!objects || objects->empty()) return;  // what can't be read now is tried with the next push
+  if (!objects && !std::exchange(channel.unread, true))
+    PostTo(
+        *user_->sync, weak_from_this(),
+        [biz_type](auto& self) {
+          Channel& channel = self.channels_[biz_type];
+          channel.unread = false;
+          self.Next(biz_type, channel);
+          self.CheckAwaited();
+        },
+        user_->options.retry_interval);
+  if (!objects || objects->empty()) return;
   // An event is a package of its own.
   const auto event = std::find_if(objects->begin(), objects->end(), [](const SyncDataObject& object) {
     return object.data_type == SyncDataObject::kEvent;
@@ -277,8 +296,8 @@ void SyncPlusBizChannelPool::WhenTaken(std::int64_t row, std::function<void()> t
 
 void SyncPlusBizChannelPool::CheckAwaited() {
   const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
-    const Package& package = entry.second.package;
-    return package && package->front()._id <= awaited_row_;
+    const Channel& channel = entry.second;
+    return channel.unread || (channel.package && channel.package->front()._id <= awaited_row_);
   });
   if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
 }

@@ -8,6 +8,10 @@ namespace tessmar::wqx {
 using nolmidl::SyncInfoModel;
 using nolmidl::SyncPushPackageModel;
 
+namespace {
+constexpr char kFirstTag[] = "center,1";  // until the service names another
+}
+
 Verdict Judge(const SyncInfoModel& point, const SyncPushPackageModel& package) {
   const auto seq = point.seq.value, start = package.startSeq.value, end = package.endSeq.value;
   const auto pts = package.pts.value, high_pts = package.highPts.value;
@@ -48,7 +52,7 @@ SyncInfoModel ReadPoint(const std::string& topic, std::string_view bytes) {
                   "[sync]loadSyncInfo Unpack failed topic=", topic, ",value_is_empty=", bytes.empty());
     point = {0, 0, 0, 0, {}, {}, 0};
   }
-  if (point.tooLong2Tag.value.empty()) point.tooLong2Tag = "center,1";
+  if (point.tooLong2Tag.value.empty()) point.tooLong2Tag = kFirstTag;
   if (!point.createTime.has) point.createTime = 0;
   point.topic = topic;
   return point;
@@ -60,7 +64,9 @@ std::string ToText(const SyncInfoModel& point) {
 }
 
 nolmidl::SyncTopicModel ToTopicModel(const SyncInfoModel& point) {
-  return {point.pts, point.highPts, point.seq, point.timestamp, point.tooLong2Tag};
+  nolmidl::SyncTopicModel topic = {point.pts, point.highPts, point.seq, point.timestamp, point.tooLong2Tag};
+  if (topic.tooLong2Tag.value.empty()) topic.tooLong2Tag = kFirstTag;
+  return topic;
 }
 
 }  // namespace tessmar::wqx

@@ -3,10 +3,9 @@
 #include <algorithm>
 #include <memory>
 #include <mutex>
-#include <optional>
+#include <set>
 #include <string>
 #include <tuple>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
@@ -40,12 +39,19 @@ class SyncReceivers final : public WQXSyncService {
     return Remove(handlers_, type, handler);
   }
 
-  /// In the order of registration, each once.
-  std::vector<TopicListener> TopicListeners(const std::string& topic) const { return Find(topics_, topic); }
-  std::vector<BizListener> BizListeners(std::int32_t type) const { return Find(bizs_, type); }
-  /// Without a type: all that there are.
-  std::vector<DataHandler> DataHandlers(std::optional<std::int32_t> type = std::nullopt) const {
-    return Find(handlers_, type);
+  /// In the order of registration.
+  std::vector<TopicListener> TopicListeners(const std::string& topic) const {
+    return Find(topics_, [&topic](const std::string& at) { return at == topic; });
+  }
+  std::vector<BizListener> BizListeners(std::int32_t type) const {
+    return Find(bizs_, [type](std::int32_t at) { return at == type; });
+  }
+  /// Who is registered for several types comes once for each.
+  std::vector<DataHandler> DataHandlers(const std::set<std::int32_t>& types) const {
+    return Find(handlers_, [&types](std::int32_t at) { return types.contains(at); });
+  }
+  std::vector<DataHandler> DataHandlers() const {
+    return Find(handlers_, [](std::int32_t) { return true; });
   }
 
   /// Lets go of everybody.
@@ -73,14 +79,12 @@ class SyncReceivers final : public WQXSyncService {
     std::lock_guard lock(mutex_);  // the caller holds the listener, so none dies here
     return std::erase(list, std::pair(key, listener)) > 0;
   }
-  template <class Key, class Listener>
-  std::vector<std::shared_ptr<Listener>> Find(const List<Key, Listener>& list,
-                                              const std::type_identity_t<std::optional<Key>>& key) const {
+  template <class Key, class Listener, class Matches>
+  std::vector<std::shared_ptr<Listener>> Find(const List<Key, Listener>& list, Matches matches) const {
     std::lock_guard lock(mutex_);
     std::vector<std::shared_ptr<Listener>> found;
     for (const auto& [at, listener] : list)
-      if ((!key || at == *key) && std::find(found.begin(), found.end(), listener) == found.end())
-        found.push_back(listener);
+      if (matches(at)) found.push_back(listener);
     return found;
   }
 

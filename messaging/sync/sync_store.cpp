@@ -115,7 +115,7 @@ int SyncPlusDatabaseImpl::Prepare() {
     if (!last.Next()) return last.code();
     old_[topic] = last.Int(0);
   }
-  return SQLITE_OK;
+  return Execute(db_, "CREATE TABLE IF NOT EXISTS steps (topic TEXT PRIMARY KEY, before BLOB, behind BLOB)");
 }
 
 void SyncPlusDatabaseImpl::Close() {
@@ -125,7 +125,8 @@ void SyncPlusDatabaseImpl::Close() {
   old_.clear();
 }
 
-bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObject>& objects) {
+bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObject>& objects,
+                               const SyncStep& step) {
   Log(zunaloop::kInfo, "[sync]Insert,object size=", objects.size());
   const auto put = [&] {
     const Statement insert(db_, "INSERT INTO " + topic + "(" + List() + ") VALUES(" + List("?") + ")");
@@ -136,9 +137,16 @@ bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObj
       if (!Step(insert.get())) return false;
       object._id = sqlite3_last_insert_rowid(db_);
     }
-    return true;
+    return step.behind.empty() ||
+           Execute(db_, "REPLACE INTO steps VALUES(?,?,?)", topic, step.before, step.behind) == SQLITE_OK;
   };
   return Has(topic) && Transact(put);
+}
+
+std::string SyncPlusDatabaseImpl::PointBehind(const std::string& topic, const std::string& before) {
+  if (!Has(topic)) return {};
+  Statement step(db_, "SELECT behind FROM steps WHERE topic=? AND before=?", topic, before);
+  return step.Next() ? step.Text(0) : std::string();
 }
 
 std::optional<std::vector<SyncDataObject>> SyncPlusDatabaseImpl::Next(const std::string& topic,

@@ -28,6 +28,11 @@ struct SyncDataObject {
   bool is_offline = false;
 };
 
+/// How a topic's point changes with objects. Both are texts that only the caller reads.
+struct SyncStep {
+  std::string before, behind;
+};
+
 /// The queues of the topics "sync", "synca" and "syncb", in one enciphered file. Every operation runs on its
 /// caller's thread, one at a time.
 class SyncPlusDatabaseImpl {
@@ -53,8 +58,12 @@ class SyncPlusDatabaseImpl {
   std::int64_t LastOldRow(const std::string& topic) const { return Has(topic) ? old_.at(topic) : 0; }
 
   /// Adds the objects to the topic's queue, all or none, and tells them their rows. When it answers true,
-  /// they survive a loss of power.
-  bool Put(const std::string& topic, std::vector<SyncDataObject>& objects);
+  /// they survive a loss of power, and the step with them.
+  bool Put(const std::string& topic, std::vector<SyncDataObject>& objects, const SyncStep& step = {});
+
+  /// The point behind the last objects, if they were put at this one, or nothing. The process may have been
+  /// killed before it could keep that point elsewhere.
+  std::string PointBehind(const std::string& topic, const std::string& before);
 
   /// The first objects of a business type behind a row, at most `limit`. Nothing when they can't be read.
   std::optional<std::vector<SyncDataObject>> Next(const std::string& topic, std::int32_t biz_type,

@@ -23,6 +23,19 @@ bool IsTooLong(const SyncPush& push) {
 }
 bool IsOffline(const SyncPush& push) { return push.model.extension.value.offline.value == 1; }
 
+std::string Packed(const nolmidl::SyncInfoModel& point) {
+  std::string bytes;
+  nolm::idl::Pack(point, &bytes);
+  return bytes;
+}
+
+// The store knows a newer point than the file when the process was killed between the two.
+nolmidl::SyncInfoModel LoadPoint(const std::string& topic, const std::string& in_file,
+                                 SyncPlusDatabaseImpl& store) {
+  const std::string behind = store.PointBehind(topic, in_file);
+  return ReadPoint(topic, behind.empty() ? in_file : behind);
+}
+
 }  // namespace
 
 SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types, Parts parts)
@@ -30,7 +43,8 @@ SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types
       biz_types_(std::move(biz_types)),
       parts_(std::move(parts)),
       pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store)),
-      point_(ReadPoint(topic_, parts_.folder->Read(topic_).value_or(""))),
+      in_file_(parts_.folder->Read(topic_).value_or("")),
+      point_(LoadPoint(topic_, in_file_, *parts_.store)),
       last_row_(parts_.store->LastOldRow(topic_)) {
   parts_.points->Add(topic_, point_);
 }
@@ -56,7 +70,7 @@ void SyncPlusTopicChannel::Push(SyncPush push) {
 }
 
 void SyncPlusTopicChannel::Next() {
-  if (busy_ || (waiting_.empty() && !missed_)) return;
+  if (closed_ || busy_ || (waiting_.empty() && !missed_)) return;
   busy_ = true;
   if (waiting_.empty()) {
     missed_ = false;
@@ -91,7 +105,7 @@ void SyncPlusTopicChannel::Work(const SyncPush& push) {
   Follow(push);
   std::vector<SyncDataObject> objects;
   std::optional<Point> next;
-  std::vector<SyncPush> taken = {push};
+  std::vector<std::function<void(int)>> answers = {push.answer};
   switch (verdict) {
     case Verdict::kGap:
     case Verdict::kAhead:
@@ -115,14 +129,14 @@ void SyncPlusTopicChannel::Work(const SyncPush& push) {
         next = After(*next, more);
         for (SyncDataObject& object : MakeObjects(more, IsOffline(also)))
           objects.push_back(std::move(object));
-        taken.push_back(also);
+        answers.push_back(also.answer);
       }
       break;
     case Verdict::kOld:
       break;
   }
-  Take(std::move(objects), next, [this, taken](bool ok) {
-    for (const SyncPush& push : taken) push.answer(ok ? 200 : 500);
+  Take(std::move(objects), next, [this, answers](bool ok) {
+    for (const auto& answer : answers) answer(ok ? 200 : 500);
     Finish();
   });
 }
@@ -155,7 +169,7 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
     pool_->Wake();
     then(true);
   };
-  if (Put(objects)) return move_on();
+  if (Put(objects, next)) return move_on();
 
   // They can't wait here for their handlers, so the service waits for these.
   const auto report = [sync = user_->sync, weak = weak_from_this()](std::function<void()> step) {
@@ -169,9 +183,9 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
   user_->sync->Post([taken] { taken.Fail(Refusal::kSilent); }, user_->options.answer_timeout);
 }
 
-bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects) {
+bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next) {
   if (objects.empty()) return true;
-  if (parts_.store->Put(topic_, objects)) {
+  if (parts_.store->Put(topic_, objects, next ? SyncStep{in_file_, Packed(*next)} : SyncStep())) {
     last_row_ = objects.back()._id;
     return true;
   }
@@ -180,13 +194,14 @@ bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects) {
 }
 
 // The file is written before the push is answered, so that a point never goes back. When that fails, the old
-// one stays there, and the next process hears again what this one has taken.
+// one stays there, and the next process may hear again what this one has taken.
 void SyncPlusTopicChannel::Move(const Point& next) {
   point_ = next;
   parts_.points->Add(topic_, next);
-  std::string bytes, error;
-  nolm::idl::Pack(next, &bytes);
-  if (!parts_.folder->Replace(topic_, bytes, &error))
+  std::string bytes = Packed(next), error;
+  if (parts_.folder->Replace(topic_, bytes, &error))
+    in_file_ = std::move(bytes);
+  else
     Log(kError, "[sync]updateSyncInfo failed topic= ", topic_, ",error=", error);
 }
 
@@ -231,8 +246,7 @@ void SyncPlusTopicChannel::AdoptState() {
   BeginSync();
   const auto adopt = [this](const Point* state) {
     const auto receivers = state ? user_->receivers() : nullptr;
-    const bool adopted = receivers && PutTooLong(*receivers);
-    if (adopted) Move(After(point_, *state));
+    const bool adopted = receivers && PutTooLong(*receivers, After(point_, *state));
     pool_->Wake();
     EndSync(true);
     adopted ? Acknowledge() : Finish();
@@ -241,7 +255,7 @@ void SyncPlusTopicChannel::AdoptState() {
 }
 
 // The listeners hear of it behind everything that came before.
-bool SyncPlusTopicChannel::PutTooLong(const SyncReceivers& receivers) {
+bool SyncPlusTopicChannel::PutTooLong(const SyncReceivers& receivers, const Point& next) {
   std::vector<SyncDataObject> events;
   for (const std::int32_t biz_type : biz_types_)
     if (!receivers.BizListeners(biz_type).empty())
@@ -251,7 +265,9 @@ bool SyncPlusTopicChannel::PutTooLong(const SyncReceivers& receivers) {
                         .data_type = SyncDataObject::kEvent,
                         .event_type = SyncDataObject::kTooLong2,
                         .min_create_time = point_.createTime.value});
-  return Put(events);
+  if (!Put(events, next)) return false;
+  Move(next);
+  return true;
 }
 
 // ---- What the topic's listeners hear ----

@@ -18,8 +18,9 @@ namespace tessmar::wqx {
 /// How far a user has got, by topic. A registration reads it from its own thread.
 using SyncPoints = nolm::base::Registry<std::string, nolmidl::SyncInfoModel>;
 
-/// Answers a push when its objects and the topic's new point are on the disk. Up to a hundred wait for their
-/// turn; what comes then is left unanswered, and asked for behind them. On the sync thread.
+/// Answers a push when its objects and the topic's new point are on the disk. Up to a hundred pushes wait for
+/// their turn. Further ones are left unanswered, and the service is asked for what was in them once the
+/// hundred are done. On the sync thread.
 class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicChannel> {
  public:
   static constexpr std::size_t kMostWaiting = 100;
@@ -51,12 +52,12 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   /// Keeps the objects and moves on, if there is a next point.
   void Take(std::vector<SyncDataObject> objects, const std::optional<Point>& next,
             std::function<void(bool taken)> then);
-  bool Put(std::vector<SyncDataObject>& objects);
+  bool Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next);
   void Move(const Point& next);
 
   void Pull(bool offline);  // asks for what is missing, page by page
   void AdoptState();
-  bool PutTooLong(const SyncReceivers& receivers);
+  bool PutTooLong(const SyncReceivers& receivers, const Point& next);
   void Acknowledge();
   template <class M>
   SyncPlusRpc::Outcome<M> Ask(std::function<void(const M* answer)> then);
@@ -70,6 +71,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   const Parts parts_;
   const std::shared_ptr<const SyncUser> user_ = parts_.user;
   const std::shared_ptr<SyncPlusBizChannelPool> pool_;
+  std::string in_file_;  // the point that the file holds
   Point point_;
   std::deque<SyncPush> waiting_;
   bool missed_ = false;  // a push found no place

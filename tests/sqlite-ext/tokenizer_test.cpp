@@ -77,14 +77,15 @@ TEST_F(TokenizerTest, CutsTextsByTheKindOfTheirColumn) {
   for (const auto& [options, column, flags, text, tokens] : cases)
     EXPECT_EQ(Tokens(db.get(), options, column, flags, text), tokens) << text;
 
-  const auto count_of = [&](int characters) {
+  const auto count_of = [&](int characters, const char* character = "世") {
     std::string text;
-    while (characters--) text += "世";
+    while (characters--) text += character;
     text = Tokens(db.get(), kinds, 0, kDocument, text);
     return std::count(text.begin(), text.end(), ' ') + 1;
   };
   EXPECT_EQ(count_of(64), 64 * 4 + 63 * 9 + 62 * 27 + 61 * 81 + 60 * 243);
   EXPECT_EQ(count_of(65), 65 * 4) << "so long a run gets no combinations";
+  EXPECT_LT(count_of(64, "擖"), 64 * 50 + 246 * 1000) << "with eight readings each";
 }
 
 TEST_F(TokenizerTest, SearchesWhatATableHoldsNow) {

@@ -1,6 +1,7 @@
 // A user's sync against a service that loses, repeats and reorders what it pushes, with handlers that fail or
 // never answer, full disks, and processes that are killed.
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -200,6 +201,8 @@ TEST(SyncPoint, JudgesPackages) {
   EXPECT_EQ(ToText(none), "0,0;0;0;center,1");
   EXPECT_EQ(ToText(ReadPoint("sync", "no point")), ToText(none));
   EXPECT_EQ(ToText(After(none, Point{5, 3, 9, 7, {}, {}, {}})), "5,7;3;9;center,1");
+  EXPECT_EQ(ToTopicModel(After(none, Point{5, 3, 9, 7, std::string(), {}, {}})).tooLong2Tag.value,
+            "center,1");
 }
 
 TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
@@ -309,6 +312,29 @@ TEST_F(Sync, WaitsForNobodyWhoIsSilent) {
   heard.With("a 2", 1);
 }
 
+TEST_F(Sync, GivesAnObjectTypeToWhomWasRegisteredLast) {
+  struct Thrower final : Handler {
+    using Handler::Handler;
+    std::vector<std::int32_t> OnSupportTypes() override { throw std::runtime_error("no types"); }
+  };
+  struct Nameless final : Handler {
+    using Handler::Handler;
+    std::string OnGetTag() override { throw std::runtime_error("no tag"); }
+  };
+  Add("a", 10001, {1, 2});
+  Add("b", 40, {1});  // "para" has both business types
+  receivers->AddSyncDataHandler(40,
+                                std::make_shared<Thrower>("c", heard, std::vector<std::int32_t>{1}, kTakes));
+  receivers->AddSyncDataHandler(40,
+                                std::make_shared<Nameless>("d", heard, std::vector<std::int32_t>{3}, kTakes));
+  Session session(user.path, service, receivers);
+  Package package = Make(1, 3);
+  for (std::int32_t i = 0; i < 3; ++i) package.data.value[i].objectType = i + 1;
+  EXPECT_EQ(service->Push("para", {package, {}, {}}).get(), 200);
+  heard.With("d 3", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"b 1", "a 2", "d 3"}));
+}
+
 TEST_F(Sync, CanAskBeforeItDiscardsAndAnswerForTheSilent) {
   SyncOptions options;
   options.max_retry_count = 0;
@@ -394,6 +420,27 @@ TEST_F(Sync, LivesOnWithAFullDisk) {
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a 2", "a 2", "a 3"}));
 }
 
+TEST_F(Sync, ReadsAgainWhatCouldNotBeRead) {
+  Handler::Ack kept;
+  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
+  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
+  heard.With("a 1", 1);
+  EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
+
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open((user.path + "/database/sync.sqlite").c_str(), &other), SQLITE_OK);
+  sqlite3_busy_timeout(other, 3000);
+  EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE synca RENAME TO hidden", nullptr, nullptr, nullptr), SQLITE_OK);
+  answer = kTakes;
+  kept->OnSuccess();
+  session.usage->journal.With("quorva_sync quorva_error 5", 1);
+  EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE hidden RENAME TO synca", nullptr, nullptr, nullptr), SQLITE_OK);
+  sqlite3_close(other);
+  heard.With("a 2", 1);  // though nothing more is pushed
+}
+
 TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
   {
     Session session(user.path, service, nullptr);  // the user is about to leave
@@ -407,6 +454,50 @@ TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
   { Session session(user.path, service, receivers); }
   { Session session(user.path, service, receivers); }
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1- 2- 3-", "b 1- 2- 3-"}));
+}
+
+// A process may be killed between the objects, which are in the store then, and the file of their point.
+TEST_F(Sync, HearsNothingTwiceWhenAKillHasKeptThePointBack) {
+  const std::string file = user.path + "/sync/synca";
+  Begin(10);
+  const std::string before = nolm::base::ReadFile(file).value();
+  for (const int next : {11, 12}) {
+    {
+      Session session(user.path, service, nullptr);
+      EXPECT_EQ(service->Push(Make(next, next)).get(), 200);
+    }
+    nolm::base::ReplaceFile(file, before);
+  }
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(service->Push(Make(12, 12)).get(), 200);
+  EXPECT_EQ(service->Push(Make(13, 13)).get(), 200);
+  heard.With(" 13", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 11- 12-", "a 13"}));
+}
+
+TEST_F(Sync, HearsEachObjectOnceThroughManySignIns) {
+  Add("a", 70, {70000});
+  std::mt19937 random(5);
+  int next = 1;
+  for (int round = 0; round < 200; ++round) {
+    Session session(user.path, service, receivers);
+    next = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1;
+    for (int n = random() % 30; n > 0; --n, ++next) {
+      service->last_seq = next;
+      service->Push(Make(next, next));
+    }
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
+  }
+  Session session(user.path, service, receivers);
+  next = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1;
+  EXPECT_EQ(service->Push(Make(next, next)).get(), 200);
+  heard.With(Concat(" ", next), 1);
+  std::string all, expected;
+  for (const auto& line : heard.Lines()) all += line.substr(1);
+  std::erase(all, '-');
+  for (int n = 1; n <= next; ++n) expected += Concat(" ", n);
+  EXPECT_EQ(all, expected);
 }
 
 // Pushes bursts up to an object, of which some are lost, come twice or too late, and waits for the last one.
