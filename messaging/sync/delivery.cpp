@@ -210,17 +210,19 @@ void SyncPlusBizChannelPool::Wake() {
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   if (closed_ || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
-  if (!objects && !std::exchange(channel.unread, true))
-    PostTo(
-        *user_->sync, weak_from_this(),
-        [biz_type](auto& self) {
-          Channel& channel = self.channels_[biz_type];
-          channel.unread = false;
-          self.Next(biz_type, channel);
-          self.CheckAwaited();
-        },
-        user_->options.retry_interval);
-  if (!objects || objects->empty()) return;
+  if (!objects) {
+    if (++channel.unread <= user_->options.max_retry_count)  // after that, the next push asks again
+      PostTo(
+          *user_->sync, weak_from_this(),
+          [biz_type](auto& self) {
+            self.Next(biz_type, self.channels_[biz_type]);
+            self.CheckAwaited();
+          },
+          user_->options.retry_interval);
+    return;
+  }
+  channel.unread = 0;
+  if (objects->empty()) return;
   // An event is a package of its own.
   const auto event = std::find_if(objects->begin(), objects->end(), [](const SyncDataObject& object) {
     return object.data_type == SyncDataObject::kEvent;
@@ -297,7 +299,8 @@ void SyncPlusBizChannelPool::WhenTaken(std::int64_t row, std::function<void()> t
 void SyncPlusBizChannelPool::CheckAwaited() {
   const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
     const Channel& channel = entry.second;
-    return channel.unread || (channel.package && channel.package->front()._id <= awaited_row_);
+    const bool reads_again = channel.unread > 0 && channel.unread <= user_->options.max_retry_count;
+    return reads_again || (channel.package && channel.package->front()._id <= awaited_row_);
   });
   if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
 }

@@ -94,7 +94,7 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
     std::int64_t last = 0;      // everything up to this row was taken since the start
     Package package;            // under way, or waiting for its next try
     std::deque<Package> taken;  // and not removed yet: the disk may be full
-    bool unread = false;        // the store couldn't tell what comes next, and is asked again soon
+    int unread = 0;             // so often in a row the store couldn't tell what comes next
   };
 
   void Next(std::int32_t biz_type, Channel& channel);

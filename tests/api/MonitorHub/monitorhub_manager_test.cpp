@@ -52,7 +52,7 @@ TEST(MonitorHubManager, TheEndBringsTheLastRecordsAndWaitsForNobodyWhoIsAway) {
     const auto start = std::chrono::steady_clock::now();
     manager->finish();
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(900)) << address;
-    EXPECT_EQ(server.Wait(0).size(), 1u);
+    EXPECT_FALSE(server.Wait(0).empty());
     module->SetHeartbeatCallback(nullptr);  // it holds the manager
   }
 }

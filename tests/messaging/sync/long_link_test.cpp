@@ -137,7 +137,9 @@ TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
   service.Disturb("/s/synca", room_service::Reply::kLose, 0);
   service.DropConnections();
   EXPECT_EQ(all.get_future().wait_for(100s), std::future_status::ready);
-  EXPECT_EQ(heard, expected);
+  const auto [here, there] = std::mismatch(heard.begin(), heard.end(), expected.begin(), expected.end());
+  EXPECT_EQ(heard, expected) << "from object " << here - heard.begin() << " on: "
+                             << testing::PrintToString(std::vector(here, std::min(here + 8, heard.end())));
 }
 
 }  // namespace

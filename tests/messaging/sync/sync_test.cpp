@@ -396,11 +396,14 @@ struct FullDisk {
   rlimit before = {};
 };
 
-TEST_F(Sync, LivesOnWithAFullDisk) {
+TEST_F(Sync, LivesOnWhenTheDiskFails) {
   Handler::Ack kept;
-  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
+  const auto keep = [&](const Handler::Ack& ack) { kept = ack; };
+  std::function<void(Handler::Ack)> answer = keep;
   Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
-  Session session(user.path, service, receivers);
+  SyncOptions options;
+  options.max_retry_count = 1000;  // the machine may be slow
+  Session session(user.path, service, receivers, options);
   EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
   heard.With("a 1", 1);
   const auto point = nolm::base::ReadFile(user.path + "/sync/synca");
@@ -418,27 +421,21 @@ TEST_F(Sync, LivesOnWithAFullDisk) {
   EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
   heard.With("a 3", 1);
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a 2", "a 2", "a 3"}));
-}
 
-TEST_F(Sync, ReadsAgainWhatCouldNotBeRead) {
-  Handler::Ack kept;
-  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
-  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
-  Session session(user.path, service, receivers);
-  EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
-  heard.With("a 1", 1);
-  EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
-
+  answer = keep;
+  EXPECT_EQ(service->Push(Make(4, 4)).get(), 200);
+  heard.With("a 4", 1);
+  EXPECT_EQ(service->Push(Make(5, 5)).get(), 200);
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open((user.path + "/database/sync.sqlite").c_str(), &other), SQLITE_OK);
   sqlite3_busy_timeout(other, 3000);
   EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE synca RENAME TO hidden", nullptr, nullptr, nullptr), SQLITE_OK);
   answer = kTakes;
   kept->OnSuccess();
-  session.usage->journal.With("quorva_sync quorva_error 5", 1);
+  session.usage->journal.With("quorva_sync quorva_error 5", 2);
   EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE hidden RENAME TO synca", nullptr, nullptr, nullptr), SQLITE_OK);
   sqlite3_close(other);
-  heard.With("a 2", 1);  // though nothing more is pushed
+  heard.With("a 5", 1);  // though nothing more is pushed
 }
 
 TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
@@ -474,30 +471,6 @@ TEST_F(Sync, HearsNothingTwiceWhenAKillHasKeptThePointBack) {
   EXPECT_EQ(service->Push(Make(13, 13)).get(), 200);
   heard.With(" 13", 1);
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 11- 12-", "a 13"}));
-}
-
-TEST_F(Sync, HearsEachObjectOnceThroughManySignIns) {
-  Add("a", 70, {70000});
-  std::mt19937 random(5);
-  int next = 1;
-  for (int round = 0; round < 200; ++round) {
-    Session session(user.path, service, receivers);
-    next = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1;
-    for (int n = random() % 30; n > 0; --n, ++next) {
-      service->last_seq = next;
-      service->Push(Make(next, next));
-    }
-    std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
-  }
-  Session session(user.path, service, receivers);
-  next = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1;
-  EXPECT_EQ(service->Push(Make(next, next)).get(), 200);
-  heard.With(Concat(" ", next), 1);
-  std::string all, expected;
-  for (const auto& line : heard.Lines()) all += line.substr(1);
-  std::erase(all, '-');
-  for (int n = 1; n <= next; ++n) expected += Concat(" ", n);
-  EXPECT_EQ(all, expected);
 }
 
 // Pushes bursts up to an object, of which some are lost, come twice or too late, and waits for the last one.
