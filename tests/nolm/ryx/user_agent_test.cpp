@@ -545,13 +545,17 @@ TEST_F(UserAgentTest, ItsOwnerMayDropItInWhateverItHears) {
   };
   for (const char* event : kHeard) {
     SCOPED_TRACE(event);
-    std::promise<void> alone;
-    std::shared_ptr<UserAgent> last = agent = CreateUserAgent("");
+    struct Last {
+      std::promise<void> alone;
+      std::shared_ptr<UserAgent> agent;
+    };
+    const auto last = std::make_shared<Last>();  // the owner may hear of things behind the last outcome
+    last->agent = agent = CreateUserAgent("");
     const auto owner = std::make_shared<Owner>();
-    owner->act = [&](const std::string& what) {
-      if (what != event || !last) return;
-      alone.get_future().wait();
-      last = nullptr;
+    owner->act = [last, event](const std::string& what) {
+      if (what != event || !last->agent) return;
+      last->alone.get_future().wait();
+      last->agent = nullptr;
     };
     agent->set_delegate(owner);
     agent->Start(false);
@@ -559,7 +563,7 @@ TEST_F(UserAgentTest, ItsOwnerMayDropItInWhateverItHears) {
     for (int i = 0; i < 3; ++i) outcomes.push_back(Send("/r/a"));
     agent->StartAutoRun();
     agent = nullptr;
-    alone.set_value();
+    last->alone.set_value();
     for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() != ""; }));
     for (const auto& outcome : outcomes) EXPECT_EQ(outcome->text().find(';'), std::string::npos);
   }
