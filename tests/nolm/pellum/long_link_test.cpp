@@ -544,6 +544,7 @@ TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {
 
 TEST_F(LongLinkTest, MayBeDroppedByItsOwnCallback) {
   TlsServer server(server_);
+  const auto threads = CountThreads();
   for (int i = 0; i < 20; ++i) {
     auto held = std::make_shared<std::shared_ptr<LongLink>>();
     std::atomic<bool> gone = false;
@@ -568,6 +569,7 @@ TEST_F(LongLinkTest, MayBeDroppedByItsOwnCallback) {
     link = nullptr;
     while (!gone) std::this_thread::yield();
   }
+  EXPECT_TRUE(WaitForThreads(threads));  // each link's own ends behind it
 }
 
 /// Makes a network of the process's own, which ends with it.
