@@ -11,6 +11,11 @@ namespace platform {
 
 Object::~Object() = default;
 
+const Operations& Object::operations() const {
+  static const auto* const none = new Operations;
+  return *none;
+}
+
 Value Object::Perform(std::string_view operation, const List& arguments) {
   const auto& table = operations();
   const auto at = table.find(operation);

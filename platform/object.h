@@ -32,7 +32,7 @@ class Object : public std::enable_shared_from_this<Object> {
   Value Perform(std::string_view operation, const List& arguments);
 
  private:
-  virtual const Operations& operations() const = 0;
+  virtual const Operations& operations() const;  // none, unless a class has some
 };
 
 namespace internal {

@@ -225,7 +225,7 @@ std::int32_t QoroRtcEngine::enableAudioVolumeIndication(int interval, int /*smoo
 // ---- On the engine's thread: what is new since the delegate heard last ----
 
 void QoroRtcEngine::LookLater() {
-  EngineQueue().Post([self = shared_from_this()] { self->Look(); });
+  EngineQueue().Post([self = Self()] { self->Look(); });
 }
 
 void QoroRtcEngine::Look() {
@@ -329,7 +329,7 @@ void QoroRtcEngine::LookAtUser(const std::string& id, const RtcUser& now, News& 
 
 void QoroRtcEngine::ReportLater() {
   if (report_interval_ <= 0) return;
-  EngineQueue().Post([self = shared_from_this(), join = joins_so_far_] { self->Report(join); },
+  EngineQueue().Post([self = Self(), join = joins_so_far_] { self->Report(join); },
                      std::chrono::milliseconds(report_interval_));
 }
 

@@ -100,8 +100,8 @@ class QoroRtcEngineDelegate {
 };
 
 /// One for the process. Operations come from any thread and answer 0, or what went wrong; an engine that was
-/// destroyed does nothing and says so.
-class QoroRtcEngine : public std::enable_shared_from_this<QoroRtcEngine> {
+/// destroyed does nothing and says so. It passes by name as an object, whose operations are these alone.
+class QoroRtcEngine : public Object {
  public:
   using Delegate = std::weak_ptr<QoroRtcEngineDelegate>;
 
@@ -168,6 +168,9 @@ class QoroRtcEngine : public std::enable_shared_from_this<QoroRtcEngine> {
   template <class T>
   std::int32_t Set(T& member, std::type_identity_t<T> value);
   void Leave();
+  std::shared_ptr<QoroRtcEngine> Self() {
+    return std::static_pointer_cast<QoroRtcEngine>(shared_from_this());
+  }
 
   void LookLater();
   void Look();

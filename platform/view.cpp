@@ -7,11 +7,6 @@
 namespace platform {
 namespace {
 
-const Operations& NoOperations() {
-  static const auto* const none = new Operations;
-  return *none;
-}
-
 void Run(const Property<Action>& action) {
   if (const auto run = action()) run();
 }
@@ -35,10 +30,6 @@ std::unique_lock<std::recursive_mutex> LockViews() {
 
 Screen CurrentScreen() { return TheScreen()(); }
 void SetScreen(Screen screen) { TheScreen() = screen; }
-
-const Operations& Image::operations() const { return NoOperations(); }
-const Operations& Gesture::operations() const { return NoOperations(); }
-const Operations& View::operations() const { return NoOperations(); }
 
 std::shared_ptr<Image> FindImage(const std::string& bundle, const std::string& name) {
   for (const char* format : {".svg", ".png"}) {

@@ -70,9 +70,6 @@ class Image : public Object {
   const int width = 0, height = 0;
   const Bytes pixels;  // red, green, blue and alpha of each, row by row
   const std::string file;
-
- private:
-  const Operations& operations() const override;
 };
 
 /// A picture that is shipped beside this library, as BUNDLE.bundle/NAME.svg or .png. Null when there is none.
@@ -93,9 +90,6 @@ class Gesture : public Object {
   const Kind kind;
   Property<bool> enabled{true};
   Property<Action> action;
-
- private:
-  const Operations& operations() const override;
 };
 
 class View : public Object {
@@ -134,7 +128,6 @@ class View : public Object {
   bool Reachable() const;  // whether touches reach it
 
  private:
-  const Operations& operations() const override;
   bool Recognize(Gesture::Kind kind, Phase phase, Point movement);
   virtual void OnTap(int times);
   virtual void OnPan(Phase phase, Point movement);

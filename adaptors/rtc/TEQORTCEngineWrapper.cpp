@@ -98,6 +98,7 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
     Engine()->setAudioOnlyMode(on);
   }
 
+  std::shared_ptr<Object> rtcEngine() { return Engine(); }
   std::shared_ptr<Object> localView() { return PreviewCanvas().view; }
   QoroVideoCanvas PreviewCanvas() {
     auto first = MakeScreenView();  // outside the lock, as it takes that of all views
@@ -346,6 +347,7 @@ const Operations& TEQORTCEngineWrapper::operations() const {
       {"destroyEngine", Bind(&Self::destroyEngine)},
       {"setVideoDimensions:", Bind(&Self::setVideoDimensions)},
       {"setAudioOnlyMode:", Bind(&Self::setAudioOnlyMode)},
+      {"rtcEngine", Bind(&Self::rtcEngine)},
       {"localView", Bind(&Self::localView)},
       {"startPreview", Bind(&Self::startPreview)},
       {"previewMirrorEnabled", Bind(&Self::previewMirrorEnabled)},

@@ -186,6 +186,7 @@ void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& toke
 }
 
 void WQXAuthServiceImpl::CheckAuth(SignIn sign_in, const Done& done) {
+  Log(kInfo, "[wqx]OnAuthBegin, uid=", parts_.user.uid);
   Log(kInfo, "[auth]CheckAuth, uid=", parts_.user.uid);
   const auto agent = this->agent();
   if (!agent) return;  // and `done` fails

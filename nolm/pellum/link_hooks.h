@@ -9,7 +9,7 @@
 
 namespace pellum::link {
 
-enum class LinkScene : std::int32_t { kSent = 1, kReceived = 2, kEnded = 4 };
+enum class LinkScene : std::int32_t { kSent = 1, kReceived = 2, kSlow = 3, kEnded = 4 };
 
 /// One moment of a link. `task_id` and `length` are those of what was sent or received, else 0.
 struct LinkSceneProfile {

@@ -157,6 +157,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   // Of this run; the worker alone uses them.
   std::vector<NoopProfile> noop_profiles_;
   std::deque<Sending> sending_;  // what was in the queue
+  bool awaits_answer_ = false;   // a task has left that wants one, and nothing has come since
 };
 
 bool LongLink::Worker::Begin() {
@@ -241,7 +242,8 @@ void LongLink::Worker::RunOnce() {
       ", life=", last.disconn_time - last.start_time, ", failed_tasks=", last.failed_tasks.size(),
       ", net=", last.net_label);
   if (connected && end.type != kEctUserClose)
-    callbacks_.func_network_report(end.type, end.code, {last.raw_address, last.host, last.ip, last.port});
+    callbacks_.func_network_report(end.type, end.code,
+                                   {last.raw_address, last.host, last.ip, last.port, last.ip_type});
   SetStatus(connected ? kTcpDisConnected : kTcpConnectFailed);
   if (options_.hooks.ReportEndConnectProfile) options_.hooks.ReportEndConnectProfile(last);
 }
@@ -251,7 +253,9 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   std::vector<IPPortItem> items = callbacks_.func_get_ip_items(breaker_);
   Log(LogLevel::INFO, "task socket dns ip:", DumpTable(items));
 
-  const comm::ProxyInfo_t proxy = platform::CurrentNetwork().proxy;
+  // An address that was set for debugging is to be reached itself.
+  const bool direct = !items.empty() && items.front().source == kDebugIP;
+  const comm::ProxyInfo_t proxy = direct ? comm::ProxyInfo_t{} : platform::CurrentNetwork().proxy;
   const auto proxies = comm::FindProxy(proxy, options_.connect.timeout, breaker_);
   if (proxies.empty()) {
     if (proxy.type != comm::ProxyInfo_t::kNone)
@@ -259,16 +263,16 @@ comm::Socket LongLink::Worker::Connect(End* end) {
     std::erase_if(items, [](const IPPortItem& item) { return item.ip.empty(); });
   }
 
-  const auto take = [](ConnectProfile& profile, const IPPortItem& item) {
+  const auto take = [&](ConnectProfile& profile, const IPPortItem& item) {
     profile.raw_address = item.raw_address;
     profile.host = item.host;
     profile.ip = item.ip;
     profile.port = item.port;
+    profile.ip_type = proxies.empty() ? item.source : kProxyIP;
   };
   Update([&](ConnectProfile& profile) {
     profile.addr_end_time = Ticks();
     profile.ip_items = items;
-    profile.by_proxy = !proxies.empty();
     if (!items.empty()) take(profile, items.front());
   });
   if (items.empty()) {
@@ -313,7 +317,7 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   setsockopt(result.socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
   const IPPortItem& item = items[result.index];
   Log(LogLevel::INFO, "longlink:", channel_id(), " task socket connect suc sock:", result.socket.fd(),
-      ", host:", item.host, ", ip:(", item.ip, ":", item.port, proxies.empty() ? "" : " by proxy",
+      ", host:", item.host, ", ip:(", item.ip, ":", item.port, ":", IPSourceTypeString[profile().ip_type],
       "), local_ip:(", local.ip(), ":", local.port(), "), index:", result.index, ", time:(",
       result.rtt.count(), ", all:", result.cost.count(), ")");
   return std::move(result.socket);
@@ -330,6 +334,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   const auto pause = [&] { return heartbeats ? heartbeats->Interval() : options_.idle; };
   auto idle = pause();
   auto idle_end = Clock::now() + idle;
+  awaits_answer_ = false;
   auto linger_end = kNever;  // set when the owner has ended the run
 
   std::string plain, out;            // to be sealed, and sealed
@@ -402,12 +407,17 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     const bool reads = !tls.established() || MayRead();
     const int events = (reads ? POLLIN : 0) | (unsent ? POLLOUT : 0);
     pollfd watched[] = {breaker_.Watch(), {socket.fd(), static_cast<short>(events), 0}};
-    comm::Wait(watched, std::min({idle_end, linger_end, tls.established() ? kNever : handshake_end,
+    const auto slow_end = reads && awaits_answer_ ? Clock::now() + options_.slow_answer : kNever;
+    comm::Wait(watched, std::min({idle_end, linger_end, slow_end, tls.established() ? kNever : handshake_end,
                                   heartbeats ? heartbeats->deadline() : kNever}));
     if (watched[0].revents) breaker_.Clear();
     if (heartbeats && !reads) heartbeats->Defer();
     const auto now = Clock::now();
     if (now >= linger_end) return {};
+    if (now >= slow_end && !watched[1].revents) {
+      Log(LogLevel::WARN, "task socket recv slow sock:", socket.fd());
+      ReportScene(LinkScene::kSlow, 0, 0, 0, socket);
+    }
     if (!tls.established() && now >= handshake_end)
       return {kEctTls, comm::kTimeoutError, "TLS handshake timeout"};
     if (heartbeats && now >= heartbeats->deadline()) return {kEctSocket, kCodeIdle, "noop timeout"};
@@ -446,6 +456,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
         idle_end = now;
       }
     }
+    if (!received.empty()) awaits_answer_ = false;
     const bool answers = heartbeats && !received.empty() && heartbeats->OnResponse(received);
     if (!received.empty()) ReportScene(LinkScene::kReceived, 0, received.size(), 0, socket);
     if (!received.empty() && !answers) callbacks_.func_on_response(received, Hold(received.size()));
@@ -532,6 +543,7 @@ void LongLink::Worker::OnSent(std::size_t bytes, const comm::Socket& socket) {
     if (first.sent < first.length) return;
     ReportScene(LinkScene::kSent, first.task.taskid, first.length, 0, socket);
     ReportTask(first, {});
+    awaits_answer_ |= !first.task.send_only;
     sending_.pop_front();
   }
 }

@@ -30,6 +30,7 @@ struct LinkOptions {
   std::chrono::milliseconds handshake{15000};     // from the connect until TLS is established
   std::chrono::milliseconds idle{24 * 3600'000};  // without anything sent
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
+  std::chrono::milliseconds slow_answer{3000};    // without a byte, while a task waits for its answer
   std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
   Noop noop;                                      // its own heartbeat, in place of the idle end
   LinkHooks hooks;
@@ -39,7 +40,7 @@ struct LinkOptions {
 /// link, and may drop the last reference to it.
 struct LinkCallbacks {
   /// The addresses for a run. It gives up when the breaker is broken. A server without a known address has an
-  /// empty one: the network's proxy may know it.
+  /// empty one: the network's proxy may know it. With `kDebugIP` in front the link uses no proxy.
   std::function<std::vector<IPPortItem>(const comm::SocketBreaker& breaker)> func_get_ip_items;
   /// What the peer sent, as it came: it may hold half a frame, or several. Whoever passes the bytes on and
   /// hasn't finished with them keeps the credit, so that a fast peer waits for a slow reader.

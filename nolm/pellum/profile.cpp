@@ -32,7 +32,8 @@ std::string DumpTable(const std::vector<IPPortItem>& items) {
   std::string table;
   for (const IPPortItem& item : items) {
     if (!table.empty()) table += '|';
-    table += nolm::base::Concat(item.ip, ":", item.port, ":", item.host);
+    table +=
+        nolm::base::Concat(item.ip, ":", item.port, ":", item.host, ":", IPSourceTypeString[item.source]);
   }
   return table;
 }

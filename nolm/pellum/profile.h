@@ -29,14 +29,20 @@ inline constexpr int kCodeRemoteClosed = -10090;
 inline constexpr int kCodeIdle = -10091;
 inline constexpr int kCodeDisconnect = 10021;
 
+/// Where an address comes from.
+enum IPSourceType : std::int32_t { kNullIP, kDebugIP, kDNSIP, kNewDNSIP, kProxyIP, kBackupIP, kUserIP };
+inline constexpr const char* IPSourceTypeString[] = {"NullIP",  "DebugIP",  "DNSIP", "NewDNSIP",
+                                                     "ProxyIP", "BackupIP", "User"};
+
 /// One address that a link may connect to.
 struct IPPortItem {
   std::string raw_address;  // the server's address, as it was listed
   std::string host;
   std::string ip;
   std::uint16_t port = 0;
+  IPSourceType source = kNullIP;
 };
-/// "ip:port:host|…"
+/// "ip:port:host:source|…"
 std::string DumpTable(const std::vector<IPPortItem>& items);
 
 std::int64_t Ticks();  // steady milliseconds, as all times here unless told otherwise
@@ -72,7 +78,7 @@ struct ConnectProfile {
   int ip_index = -1;                  // of the item that was connected
   std::string raw_address, host, ip;  // of that item; while there is none, of the first
   std::uint16_t port = 0;
-  bool by_proxy = false;
+  IPSourceType ip_type = kNullIP;  // that of the proxy, when there is one
   std::string local_ip;
   std::uint16_t local_port = 0;
 

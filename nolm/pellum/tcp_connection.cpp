@@ -39,7 +39,8 @@ std::vector<IPPortItem> FindAddresses(
     if (ips.empty()) look_up.OnFailed();
     if (report_dns) report_dns(look_up);
     if (ips.empty()) ips.emplace_back();  // a proxy may know the name
-    for (std::string& ip : ips) items.push_back({server, address.uri.host, std::move(ip), port});
+    for (std::string& ip : ips)
+      items.push_back({server, address.uri.host, std::move(ip), port, pellum::link::kDNSIP});
   }
   return items;
 }
@@ -193,7 +194,7 @@ std::vector<std::string> TcpConnection::ServerList() {
 }
 
 std::int32_t TcpConnection::Send(std::string_view bytes, const std::shared_ptr<TransferContext>&) {
-  return link_ && link_->Send(bytes) ? static_cast<std::int32_t>(bytes.size()) : 0;
+  return link_ && link_->Send(bytes, {.send_only = true}) ? static_cast<std::int32_t>(bytes.size()) : 0;
 }
 
 }  // namespace nolm::ryx

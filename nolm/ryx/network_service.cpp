@@ -80,6 +80,21 @@ void NetworkService::NotifyNetworkStatusChange(bool available) {
   for (const auto& listener : listeners) listener(available);
 }
 
+void NetworkService::SetObserver(std::shared_ptr<NetworkObserver> observer, Listener change_function) {
+  std::lock_guard lock(mutex_);
+  observer_.swap(observer);  // the old ones die after the lock is gone
+  change_function_.swap(change_function);
+}
+
+void NetworkService::OnNetworkStatusChange(bool available) {
+  std::unique_lock lock(mutex_);
+  const auto observer = observer_;
+  const auto change_function = change_function_;
+  lock.unlock();
+  if (observer) observer->OnNetworkStatusChange(available);
+  if (change_function) change_function(available);
+}
+
 void NotifyNetworkChange(bool available) {
   NetworkService::GetInstance().NotifyNetworkStatusChange(available);
 }

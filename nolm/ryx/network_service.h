@@ -20,6 +20,13 @@ class NetworkInterface {
   virtual int LocalIpstack() = 0;  // 0 none, 1 IPv4, 2 IPv6, 3 both
 };
 
+/// Somebody else who watches the network for the process.
+class NetworkObserver {
+ public:
+  virtual ~NetworkObserver() = default;
+  virtual void OnNetworkStatusChange(bool available) = 0;
+};
+
 /// One for the process, from any thread. Without a probe there is no network.
 class NetworkService {
  public:
@@ -38,12 +45,19 @@ class NetworkService {
   /// it.
   void NotifyNetworkStatusChange(bool available);
 
+  /// Either may be empty.
+  void SetObserver(std::shared_ptr<NetworkObserver> observer, Listener change_function);
+  /// Tells the observer, then the change function, and no listener.
+  void OnNetworkStatusChange(bool available);
+
  private:
   std::shared_ptr<NetworkInterface> probe();
 
   base::Logger logger() const { return base::LoggerFactory::GetLogger("nolm.ryx"); }
   std::mutex mutex_;
   std::shared_ptr<NetworkInterface> probe_;
+  std::shared_ptr<NetworkObserver> observer_;
+  Listener change_function_;
   std::map<std::uint64_t, Listener> listeners_;
 };
 

@@ -83,6 +83,16 @@ TEST_F(RtcTest, OpensTheCameraWithTheJoinUnlessItWasMuted) {
   EXPECT_EQ(Me().name, "Me");
 }
 
+TEST_F(RtcTest, HandsOutTheEngineItself) {
+  Join(*engine, "c");
+  EXPECT_TRUE(heard.HasAll({kJoined, kPreview}));
+  const auto own = std::dynamic_pointer_cast<QoroRtcEngine>(engine->Call("rtcEngine").ToObject());
+  ASSERT_TRUE(own);
+  EXPECT_EQ(own->muteLocalCamera(true, kCameraTrack), 0);
+  EXPECT_EQ(Me().video, kNoTrack);
+  EXPECT_EQ(engine->Call("rtcEngine").ToObject(), own);
+}
+
 TEST_F(RtcTest, StopsAtTheFirstStepOfACameraThatFails) {
   Heard preview;
   const auto delegate = preview.Delegate({kPreview});

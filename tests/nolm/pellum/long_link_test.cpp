@@ -31,7 +31,7 @@ struct Client {
     LinkCallbacks callbacks;
     callbacks.func_get_ip_items = [this](const auto&) {
       std::vector<IPPortItem> items;
-      for (const auto port : ports) items.push_back({"raw", "127.0.0.1", ip, port});
+      for (const auto port : ports) items.push_back({"raw", "127.0.0.1", ip, port, source});
       return items;
     };
     callbacks.func_on_response = [this](std::string_view bytes, const Credit& credit) {
@@ -84,6 +84,7 @@ struct Client {
 
   const std::vector<std::uint16_t> ports;
   std::string ip = "127.0.0.1";
+  IPSourceType source = kNullIP;
   std::mutex mutex;
   std::condition_variable changed;
   std::string received;
@@ -390,7 +391,7 @@ TEST_F(LongLinkTest, GoesThroughTheNetworksProxy) {
     network.proxy = {type, "localhost", proxy.port(), "user", "word"};
     Client client(root_, {server.port()});
     ASSERT_TRUE(client.Establish());
-    EXPECT_TRUE(client.link.Profile().by_proxy);
+    EXPECT_EQ(client.link.Profile().ip_type, kProxyIP);
     client.link.Send("hello");
     EXPECT_TRUE(client.WaitFor([&] { return client.received == "hello"; }));
 
@@ -403,6 +404,11 @@ TEST_F(LongLinkTest, GoesThroughTheNetworksProxy) {
     refused.link.MakeSureConnected();
     EXPECT_EQ(refused.End(), (End{kEctSocket, ECONNREFUSED}));
     EXPECT_EQ(refused.reports.size(), 2u);
+
+    Client direct(root_, {server.port()});
+    direct.source = kDebugIP;
+    EXPECT_TRUE(direct.Establish());
+    EXPECT_EQ(direct.link.Profile().ip_type, kDebugIP);
 
     network.proxy.host = "127.0.0.1";  // a name might take longer than this link waits
     network.proxy.port = silent.port();
@@ -531,6 +537,36 @@ TEST_F(LongLinkTest, TellsWhatBecomesOfEachTask) {
                                                        "d cut off", "over"}));
   EXPECT_GT(out, client.progress['d']);
   EXPECT_GT(in, 0u);
+}
+
+TEST_F(LongLinkTest, TellsOfASlowAnswer) {
+  TlsServer server(server_, [](SSL* ssl, int) {
+    char byte;
+    if (SSL_accept(ssl) != 1) return;
+    while (SSL_read(ssl, &byte, 1) == 1) {
+      if (byte == '!') SSL_write(ssl, &byte, 1);
+    }
+  });
+  Journal journal;
+  LinkOptions options;
+  options.slow_answer = milliseconds(100);
+  options.hooks.LinkSceneReport = [&](const LinkSceneProfile& profile) {
+    if (profile.scene == LinkScene::kSlow) journal.Add("slow");
+  };
+  Client client(root_, {server.port()}, options);
+  ASSERT_TRUE(client.Establish());
+  client.link.Send("a", {.send_only = true});
+  std::this_thread::sleep_for(milliseconds(300));
+  journal.Add("asked");
+  client.link.Send("b");
+  EXPECT_TRUE(journal.WaitFor("slow"));
+  EXPECT_EQ(journal.Lines().front(), "asked");
+
+  client.link.Send("!", {.send_only = true});
+  ASSERT_TRUE(client.WaitFor([&] { return client.received == "!"; }));
+  const std::size_t heard = journal.Lines().size();
+  std::this_thread::sleep_for(milliseconds(300));
+  EXPECT_EQ(journal.Lines().size(), heard);
 }
 
 TEST_F(LongLinkTest, EndsWhenItHasNothingToSay) {

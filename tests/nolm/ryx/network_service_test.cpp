@@ -51,5 +51,24 @@ TEST(NetworkServiceTest, CallsListenersInTheOrderOfTheirKeys) {
   for (int key : {2, 5, 7}) service.RemoveListener(key);
 }
 
+TEST(NetworkServiceTest, TellsItsObserverApartFromTheListeners) {
+  struct Observer : NetworkObserver {
+    void OnNetworkStatusChange(bool available) override {
+      heard.push_back(available);
+      NetworkService::GetInstance().SetObserver(nullptr, {});  // and still the function hears this change
+    }
+    std::vector<bool> heard;
+  };
+  auto& service = NetworkService::GetInstance();
+  const auto observer = std::make_shared<Observer>();
+  std::vector<bool> function_heard;
+  service.SetObserver(observer, [&](bool available) { function_heard.push_back(available); });
+  service.NotifyNetworkStatusChange(false);
+  service.OnNetworkStatusChange(true);
+  service.OnNetworkStatusChange(false);
+  EXPECT_EQ(observer->heard, std::vector{true});
+  EXPECT_EQ(function_heard, std::vector{true});
+}
+
 }  // namespace
 }  // namespace nolm::ryx
