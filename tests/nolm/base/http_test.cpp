@@ -3,12 +3,9 @@
 
 #include <gtest/gtest.h>
 
-#include <boost/asio/co_spawn.hpp>
-#include <boost/asio/detached.hpp>
-#include <boost/asio/io_context.hpp>
-
 #include "nolm/base/connection.h"
 #include "nolm/base/waiting.h"
+#include "tests/nolm/base/finish.h"
 #include "tests/nolm/pellum/tls_server.h"
 
 namespace nolm::base {
@@ -16,12 +13,6 @@ namespace {
 
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
-
-void Finish(asio::awaitable<void> coroutine) {
-  asio::io_context context(1);
-  asio::co_spawn(context, std::move(coroutine), [](std::exception_ptr error) { EXPECT_FALSE(error); });
-  context.run();
-}
 
 constexpr std::string_view kRequest = "GET / HTTP/1.1\r\n\r\n";
 

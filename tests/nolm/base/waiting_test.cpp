@@ -3,15 +3,13 @@
 
 #include <gtest/gtest.h>
 
-#include <boost/asio/co_spawn.hpp>
-#include <boost/asio/detached.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
-#include <boost/asio/io_context.hpp>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "nolm/base/lookup.h"
+#include "tests/nolm/base/finish.h"
 #include "tests/support/no_new_threads.h"
 
 namespace nolm::base {
@@ -19,12 +17,6 @@ namespace {
 
 namespace asio = boost::asio;
 using namespace std::chrono_literals;
-
-void Finish(asio::awaitable<void> coroutine) {
-  asio::io_context context(1);
-  asio::co_spawn(context, std::move(coroutine), [](std::exception_ptr error) { EXPECT_FALSE(error); });
-  context.run();
-}
 
 asio::awaitable<void> AskThreads() {
   for (int i = 0; i < 200; ++i) {
