@@ -1,18 +1,16 @@
 // A module's call from its request to its answer: over the room link, and over the long link that takes its
 // place.
 #include <benchmark/benchmark.h>
-#include <stdlib.h>
 
-#include <filesystem>
 #include <future>
 
 #include "messaging/loop/log_message.h"
-#include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "roomsdk/kqv/kqv_engine.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/network/room.h"
 #include "tests/service/long_link_service.h"
+#include "tests/support/temp_folder.h"
 
 namespace {
 
@@ -30,10 +28,10 @@ void Call(benchmark::State& state, const char* endpoint_type) {
                                                R"(","endpoint":")", address, "\"}]}")});
   nolm::base::SetDeployment(rooms.deployment());
 
-  std::string folder = (std::filesystem::temp_directory_path() / "backend.XXXXXX").string();
+  const TempFolder folder;
   const auto engine = kqv::KQVEngine::CreateKQVEngine(kqv::KqvEngineType::kRoom);
   const auto settings = engine->GetSettingService();
-  settings->SetDataPath(mkdtemp(folder.data()));
+  settings->SetDataPath(folder.path);
   for (const auto set :
        {&KQVSettingService::SetAppID, &KQVSettingService::SetAppKey, &KQVSettingService::SetAppName,
         &KQVSettingService::SetAppVersion, &KQVSettingService::SetOSName, &KQVSettingService::SetOSVersion,
@@ -65,7 +63,6 @@ void Call(benchmark::State& state, const char* endpoint_type) {
     if (!answered.get_future().get()) state.SkipWithError("a call failed");
   }
   kqv::KQVEngine::ReleaseKQVEngine();
-  nolm::base::RemoveTree(folder);
 }
 BENCHMARK_CAPTURE(Call, room_link, "meta")->UseRealTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Call, long_link, "longlink")->UseRealTime()->Unit(benchmark::kMicrosecond);

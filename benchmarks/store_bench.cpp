@@ -1,14 +1,12 @@
 // What it takes to keep pushed objects until somebody has taken them.
 #include <benchmark/benchmark.h>
-#include <stdlib.h>
 
-#include <filesystem>
 #include <semaphore>
 
 #include "messaging/loop/log_message.h"
 #include "messaging/sync/sync_service.h"
 #include "nolm/base/crypto.h"
-#include "nolm/base/file.h"
+#include "tests/support/temp_folder.h"
 
 namespace {
 
@@ -19,8 +17,8 @@ using Store = tessmar::wqx::SyncPlusDatabaseImpl;
 void QueueObjects(benchmark::State& state, const std::string& key) {
   constexpr int kObjects = 10'000, kPackage = 200;
   zunaloop::SetLogSettings({{}, zunaloop::kError, {}});
-  std::string folder = (std::filesystem::temp_directory_path() / "store.XXXXXX").string();
-  Store store(mkdtemp(folder.data()), key);
+  const TempFolder folder;
+  Store store(folder.path, key);
   bool done = store.Open() == 0;
   SyncDataObject object;
   object.biz_type = 70;
@@ -36,7 +34,6 @@ void QueueObjects(benchmark::State& state, const std::string& key) {
   if (!done) state.SkipWithError("the store failed");
   state.SetItemsProcessed(state.iterations() * kObjects);
   store.Close();
-  nolm::base::RemoveTree(folder);
 }
 BENCHMARK_CAPTURE(QueueObjects, plain, "")->UseRealTime()->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(QueueObjects, enciphered, "0123456789abcdef")->UseRealTime()->Unit(benchmark::kMillisecond);
@@ -68,7 +65,7 @@ void PushObjects(benchmark::State& state) {
   using namespace tessmar::wqx;
   constexpr std::int64_t kObjects = 10'000;
   const std::int64_t size = state.range(0);
-  std::string folder = (std::filesystem::temp_directory_path() / "store.XXXXXX").string();
+  const TempFolder folder;
   zunaloop::SetLogSettings({{}, zunaloop::kError, {}});
   SyncThreads threads;
   const auto handler = std::make_shared<Handler>();
@@ -79,8 +76,7 @@ void PushObjects(benchmark::State& state) {
       std::make_shared<const SyncUser>(
           SyncUser{threads.sync.loop(), threads.calls.loop(), service, [receivers] { return receivers; }}),
       std::vector<WQXSyncProtocolInfo>{{"synca", 70, "room", 0}});
-  if (sync->Open(mkdtemp(folder.data()), "0123456789abcdef", nullptr) != 0)
-    return state.SkipWithError("store");
+  if (sync->Open(folder.path, "0123456789abcdef", nullptr) != 0) return state.SkipWithError("store");
 
   std::int64_t seq = 0;
   std::counting_semaphore<> free(state.range(1));
@@ -97,7 +93,6 @@ void PushObjects(benchmark::State& state) {
   }
   state.SetItemsProcessed(state.iterations() * kObjects);
   sync->Close();
-  nolm::base::RemoveTree(folder);
 }
 BENCHMARK(PushObjects)
     ->ArgNames({"package", "at_once"})

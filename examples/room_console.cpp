@@ -798,11 +798,7 @@ int main(int argc, char** argv) {
     if (!mkdtemp(folder.data())) problem = "no temporary folder";
     options = {true,       options.closed, options.json, {},      {},      "demo",
                "demo-key", "demo-device",  folder,       "alice", "token", "refresh"};
-    HalvernDeployment deployment;
-    deployment.discovery_host = service->host();
-    deployment.discovery_port = service->port();
-    deployment.roots = {service->ca()};
-    SetDeployment(deployment);
+    SetDeployment(service->deployment());
   } else if (problem.empty()) {
     problem = SetService(options);
   }

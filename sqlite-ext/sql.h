@@ -38,6 +38,11 @@ class Statement {
   ~Statement() { sqlite3_finalize(statement_); }
   Statement(const Statement&) = delete;
 
+  void Bind(int at, sqlite3_int64 value) { sqlite3_bind_int64(statement_, at, value); }
+  void Bind(int at, std::string_view text) {
+    sqlite3_bind_text64(statement_, at, text.data(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
+  }
+
   /// Whether there is a further row.
   bool Next() {
     if (code_ == SQLITE_OK || code_ == SQLITE_ROW) code_ = sqlite3_step(statement_);
@@ -55,11 +60,6 @@ class Statement {
   sqlite3_stmt* get() const { return statement_; }
 
  private:
-  void Bind(int at, sqlite3_int64 value) { sqlite3_bind_int64(statement_, at, value); }
-  void Bind(int at, std::string_view text) {
-    sqlite3_bind_text64(statement_, at, text.data(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
-  }
-
   sqlite3_stmt* statement_ = nullptr;
   int code_;
 };

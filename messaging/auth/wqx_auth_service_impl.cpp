@@ -242,10 +242,8 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
           end();
         });
     handler->timeout = self.parts_.times.logout;
-    const auto request = std::make_shared<nolm::ryx::Request>("/r/ServerLogin/logout");
-    request->SetHeader("dt", "p");
-    nolm::idl::Pack(quorva::LogoutRequestModel(), &request->body);
-    if (const auto agent = self.agent()) agent->SendRequest(request, handler);
+    if (const auto agent = self.agent())
+      nolm::ryx::SendModel(*agent, "/r/ServerLogin/logout", quorva::LogoutRequestModel(), handler);
   });
 }
 
@@ -355,20 +353,16 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
   const bool none = token.empty() || refused;
   Log(kInfo, none ? "[auth]required return empty, token:" : "[auth]required token:", Digest(token),
       ", uid=", parts_.user.uid);
-  if (later)  // in case no other token comes
-    parts_.threads->RunDelayTask(
-        WQXThreadService::TIMER,
-        [weak = weak_from_this()] {
-          const auto self = weak.lock();
-          if (!self) return;
-          {
-            std::lock_guard lock(self->mutex_);
-            self->registers_later_ = false;
-          }
-          const auto agent = self->agent();
-          if (agent && self->login_enabled_) agent->TriggerAuth();
-        },
-        stays.count() + 1);
+  const auto register_again = [](WQXAuthServiceImpl& self) {
+    {
+      std::lock_guard lock(self.mutex_);
+      self.registers_later_ = false;
+    }
+    const auto agent = self.agent();
+    if (agent && self.login_enabled_) agent->TriggerAuth();
+  };
+  if (later)
+    Post(WQXThreadService::TIMER, register_again, stays.count() + 1);  // in case no other token comes
   return none ? "" : token;
 }
 
@@ -447,28 +441,19 @@ void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReaso
                      if (self) self->AskLater(sign_in, reason);
                    },
                    {});
-  parts_.threads->RunDelayTask(
-      WQXThreadService::TIMER,
-      [weak = weak_from_this(), sign_in, reason, asked] {
-        const auto self = weak.lock();
-        if (!self) return;
-        self->Post(WQXThreadService::CB,
-                   [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, asked); });
-      },
+  Post(
+      WQXThreadService::CB, [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, asked); },
       parts_.times.ask);
 }
 
 // When it is too early for a question, or the application has no tokens at the moment: a user without them
 // would never come back.
 void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
-  parts_.threads->RunDelayTask(
-      WQXThreadService::TIMER,
-      [weak = weak_from_this(), sign_in, reason] {
-        const auto self = weak.lock();
-        if (self && self->login_enabled_ && self->status_ != WQXConnectionStatus::CsAuthed)
-          self->OnTokenExpired(sign_in, reason);
-      },
-      parts_.times.most_interval);
+  const auto ask = [sign_in, reason](WQXAuthServiceImpl& self) {
+    if (self.login_enabled_ && self.status_ != WQXConnectionStatus::CsAuthed)
+      self.OnTokenExpired(sign_in, reason);
+  };
+  Post(WQXThreadService::TIMER, ask, parts_.times.most_interval);
 }
 
 // ---- Registrations ----

@@ -107,8 +107,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   using SignIn = std::uint64_t;
 
   template <class Call>
-  void Post(WQXThreadService::Type thread, Call call) {
-    parts_.threads->Post(thread, weak_from_this(), std::move(call));
+  void Post(WQXThreadService::Type thread, Call call, std::int64_t milliseconds = 0) {
+    parts_.threads->Post(thread, weak_from_this(), std::move(call), milliseconds);
   }
   template <class Event>
   void Tell(Event event) const;

@@ -44,13 +44,13 @@ class WQXThreadService {
 
   /// Posts a call of an object that may be gone by then: nothing happens in that case.
   template <class T, class Call>
-  void Post(Type type, std::weak_ptr<T> object, Call call) {
+  void Post(Type type, std::weak_ptr<T> object, Call call, std::int64_t milliseconds = 0) {
     RunDelayTask(
         type,
         [object = std::move(object), call = std::move(call)] {
           if (const auto alive = object.lock()) call(*alive);
         },
-        0);
+        milliseconds);
   }
 
   /// An outcome that is reported behind the call: on the callback thread, or on the business thread to

@@ -36,13 +36,6 @@ std::string List(std::string_view text = {}) {
   return list;
 }
 
-void Bind(sqlite3_stmt* statement, int place, const std::string& text) {
-  sqlite3_bind_text64(statement, place, text.data(), text.size(), SQLITE_STATIC, SQLITE_UTF8);
-}
-void Bind(sqlite3_stmt* statement, int place, std::int64_t number) {
-  sqlite3_bind_int64(statement, place, number);
-}
-
 void Take(sqlite3_stmt* statement, int column, std::string& text) {
   if (const void* const bytes = sqlite3_column_blob(statement, column))
     text.assign(static_cast<const char*>(bytes), sqlite3_column_bytes(statement, column));
@@ -129,10 +122,10 @@ bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObj
                                const SyncStep& step) {
   Log(zunaloop::kInfo, "[sync]Insert,object size=", objects.size());
   const auto put = [&] {
-    const Statement insert(db_, "INSERT INTO " + topic + "(" + List() + ") VALUES(" + List("?") + ")");
+    Statement insert(db_, "INSERT INTO " + topic + "(" + List() + ") VALUES(" + List("?") + ")");
     for (SyncDataObject& object : objects) {
       int place = 1;  // the row, which SQLite gives
-      const auto bind = [&](auto&, auto&... values) { (Bind(insert.get(), ++place, values), ...); };
+      const auto bind = [&](auto&, auto&... values) { (insert.Bind(++place, values), ...); };
       std::apply(bind, nolm::idl::Fields(object));
       if (!Step(insert.get())) return false;
       object._id = sqlite3_last_insert_rowid(db_);
@@ -172,9 +165,9 @@ std::optional<std::vector<SyncDataObject>> SyncPlusDatabaseImpl::Next(const std:
 
 bool SyncPlusDatabaseImpl::Remove(const std::string& topic, const std::vector<SyncDataObject>& objects) {
   const auto remove = [&] {
-    const Statement statement(db_, "DELETE FROM " + topic + " WHERE _id=?");
+    Statement statement(db_, "DELETE FROM " + topic + " WHERE _id=?");
     return std::all_of(objects.begin(), objects.end(), [&](const SyncDataObject& object) {
-      Bind(statement.get(), 1, object._id);
+      statement.Bind(1, object._id);
       return Step(statement.get());
     });
   };

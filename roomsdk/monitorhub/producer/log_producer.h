@@ -88,7 +88,7 @@ log_producer_result log_producer_client_add_log_with_time(log_producer* producer
                                                           bool flush = false);
 /// A package that is encoded already.
 log_producer_result log_producer_client_add_raw_log_buffer(log_producer* producer, lz4_log_buf package);
-/// Uploads that wait for their next attempt make it now.
 /// Uploads what was added, and waits for that: no longer than this, and not while the service is away.
 void log_producer_client_drain(log_producer* producer, std::chrono::milliseconds limit);
+/// Uploads that wait for their next attempt make it now.
 void log_producer_client_network_recover(log_producer* producer);
