@@ -85,6 +85,7 @@ std::optional<Value> WebView::Run(const std::string& script) {
   std::vector<std::string> arguments;
   std::string_view rest = script;
   for (rest.remove_prefix(open); rest != ")";) {
+    if (rest.empty()) return std::nullopt;
     rest.remove_prefix(rest.starts_with(", ") ? 2 : 1);
     auto argument = TakeLiteral(&rest);
     if (!argument) return std::nullopt;

@@ -66,7 +66,7 @@ constexpr int kStatusInvited = 2, kStatusJoined = 3, kStatusRefused = 4;
 }  // namespace
 
 TEQORTC::~TEQORTC() {
-  ReleaseEngine();
+  DropEngine();
   if (!room_->left) Sample().status = 0;  // else the user may be in another room's conference by now
   TEQOLogDebug("TEQORTC(%p) dealloc", this);
 }
@@ -74,14 +74,12 @@ TEQORTC::~TEQORTC() {
 void TEQORTC::End() {
   stopBypassLiveStreaming(false);
   leaveChannel(false);
-  ReleaseEngine();
+  DropEngine();
   Sample().status = 0;
 }
 
-// The camera goes off with the engine, which may be the caller: it isn't destroyed here.
-void TEQORTC::ReleaseEngine() {
-  if (const auto engine = engine_.Exchange(nullptr))
-    platform::MainQueue().Post([engine] { engine->Call("destroyEngine"); });
+void TEQORTC::Discard(std::shared_ptr<platform::Object> engine) {
+  platform::MainQueue().Post([engine = std::move(engine)] { engine->Call("destroyEngine"); });
 }
 
 void TEQORTC::setConfig(const TEQORTCConfig& config) {

@@ -99,7 +99,7 @@ class TEQORTC final
 
   void GetToken(Wish join, const std::string& conference);
   void EnterConference(Wish join, const std::string& conference, const tessmar::rtc::GetTokenRsp& token);
-  void ReleaseEngine();
+  void Discard(std::shared_ptr<platform::Object> engine) override;
   void ReportJoinStatus(const std::string& conference, bool joined, const std::string& error,
                         bool camera = false, bool micphone = false);
 

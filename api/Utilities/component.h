@@ -102,6 +102,7 @@ class MediaComponent : public Protocol, public platform::Object {
     Prepare(*engine);
     engine->Call("setDelegate:", this->shared_from_this());
     const auto kept = engine_.Replace(nullptr, engine);  // another thread may have been faster
+    if (kept != engine) Discard(engine);
     if (!room_->left) return kept;
     DropEngine();  // the user has left between these lines, and nobody else would end it
     return platform::MakeObject({});
@@ -113,10 +114,13 @@ class MediaComponent : public Protocol, public platform::Object {
     TEQOLogDebug("%@::%@", name_, operation);
     return Engine()->Call(operation, arguments...);
   }
-  /// Its camera, picture and sound end with it. It may be the engine that is calling just now, so it is
-  /// destroyed on the main queue.
+  /// Its camera, picture and sound end with it.
   void DropEngine() {
-    platform::MainQueue().Post([engine = engine_.Exchange(nullptr)] {});
+    if (auto engine = engine_.Exchange(nullptr)) Discard(std::move(engine));
+  }
+  /// It may be the engine that is calling just now, so it is destroyed on the main queue.
+  virtual void Discard(std::shared_ptr<platform::Object> engine) {
+    platform::MainQueue().Post([engine = std::move(engine)] {});
   }
 
   /// Entries of `operations()` for what counts only in the room: a method to call, or an event to tell. What

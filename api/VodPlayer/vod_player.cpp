@@ -26,9 +26,9 @@ void TEQOVodPlayer::prepareWithMediaURL(const std::string& url, const std::optio
   contentID_ = contentID;
   const auto engine = Engine();
   engine->Call("setContentMode:", contentMode());
-  engine->Call("prepareWithMediaURL:", url);
+  PlayerSample().protocol = "hls";  // before the first frame can come
   halvern::ReportPlaying(url, "hls");
-  PlayerSample().protocol = "hls";
+  engine->Call("prepareWithMediaURL:", url);
 }
 
 void TEQOVodPlayer::pause() {

@@ -116,8 +116,10 @@ void WQXDBExceptionMonitor::MarkDBMailformed(const std::shared_ptr<UserFolder>& 
                                              WQXThreadService& threads) {
   if (folder->marked.exchange(true)) return;
   if (usage) usage->CommitCount("quorva_db", "quorva_db_broken_marked", 1, {});
-  threads.RunDelayTask(
-      WQXThreadService::IO, [folder] { folder->marked = folder->Mark(); }, 0);
+  const auto mark = [folder, name = folder->name()] {  // the user may have a new one by then
+    folder->marked = XOJUserDataPathManager::MarkDBMailformed(folder->data_path(), name);
+  };
+  threads.RunDelayTask(WQXThreadService::IO, mark, 0);
 }
 
 void WQXDBExceptionMonitor::OnDBRuntimeException(const DBError& error) {

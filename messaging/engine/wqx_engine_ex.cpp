@@ -29,8 +29,9 @@ struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
     };
     WQXEngineImpl::Steps steps;
     steps.only_need_rpc = only_need_rpc;
-    steps.before = [=] {
+    steps.before = [=, self = shared_from_this()] {
       notify("manager before create", [&](auto& module) { module.OnBeforeManagerCreate(id); });
+      self->impl->Use(self->settings->Get());  // with what was changed since the start
     };
     const auto init = [self = shared_from_this(), id](const std::shared_ptr<WQXManagerImpl>& user,
                                                       std::function<void()> done) {

@@ -104,6 +104,7 @@ awaitable<bool> Connection::Open(std::string host, std::uint16_t port) {
   socket_.native_non_blocking(true, ignored);
   if (!tls_) co_return true;
   const bool secure = co_await Handshake(std::move(host));
+  if (!secure) error_ = asio::error::connection_refused;
   co_return secure;
 }
 
@@ -127,7 +128,6 @@ awaitable<bool> Connection::Handshake(std::string host) {
       const char* const error = ERR_reason_error_string(ERR_peek_error());
       tls_problem_ = Concat(error ? error : "connection lost",
                             ", certificate: ", X509_verify_cert_error_string(SSL_get_verify_result(ssl)));
-      error_ = asio::error::connection_refused;
       co_return false;
     }
   }

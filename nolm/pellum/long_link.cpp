@@ -394,11 +394,13 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
       if (sent == out.size()) {
         Recycle(out);
         sent = 0;
-        written += in_out;
+        written += std::exchange(in_out, 0);  // what TLS says of its own accord isn't ours
         if (closed) shutdown(socket.fd(), SHUT_WR);
       }
-      idle = pause();
-      idle_end = Clock::now() + idle;
+      if (idle.count() > 0) {  // else the first heartbeat is due, whatever was written
+        idle = pause();
+        idle_end = Clock::now() + idle;
+      }
       Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
     }
     if (passed > 0 && options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(passed, 0);

@@ -452,7 +452,11 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     Answer answer;
     backend->End(Into(answer));
     const auto ended = co_await answer.Wait(limit);
-    if (!ended) Log(zunaloop::kError, "[KQVEngineProxy] a backend doesn't end");
+    if (ended) co_return;
+    Log(zunaloop::kError, "[KQVEngineProxy] a backend doesn't end");
+    // Its destructor may wait for the same as its end.
+    const auto last = std::make_shared<std::shared_ptr<Backend>>(std::move(backend));
+    wqx::WQXThreadService::RunAside([last] { last->reset(); });
   }
 
   static wqx::Done Into(const Answer& answer) {

@@ -341,7 +341,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       burst += static_cast<std::size_t>(count);
       const bool full = have == in.size(), more = count > 0 && conn.More();
       const std::optional<std::size_t> used = TakeFrames({in.data(), have});
-      if (!used || !more || burst > kBusy) {  // all that came is answered and handed on together
+      // All that came is answered and handed on together, unless the next step waits for the owner.
+      if (!used || !more || burst > kBusy || OwnerIsBehind()) {
         Flush();
         Deliver();
       }

@@ -152,9 +152,7 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     (*headers)["reg-sid"] = Concat("session-", c.number);
     nolmidl::SyncContextModel context;
     if (nolm::idl::Unpack(model.sync_context.value, &context))
-      Later([self = weak_from_this(), uid, seq = context.topics.value[kTopic].seq.value] {
-        if (const auto alive = self.lock()) alive->CatchUp(uid, seq);
-      });
+      Later([this, uid, seq = context.topics.value[kTopic].seq.value] { CatchUp(uid, seq); });
     if (rooms)
       rooms->Redirect(uid, [self = weak_from_this(), uid](const std::string& text) {
         if (const auto alive = self.lock()) alive->Publish(uid, text);

@@ -156,9 +156,12 @@ TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
   const auto engine = Create();
   engine->RegisterModule(std::make_shared<Module>("room", journal));  // who wants "synca"
   Start(*engine);
+  engine->GetSettingService()->AddSyncProtocolSetting(
+      {{"syncb", 72, "late", 0}});  // for who comes from now on
   const auto manager = MakeUser(*engine, {"u", "d"});
   const auto sync = manager->GetSyncService();
   const auto handler = std::make_shared<Handler>(journal);
+  EXPECT_TRUE(sync->AddSyncDataHandler(72, handler));
   EXPECT_FALSE(sync->AddSyncDataHandler(71, handler)) << "nobody serves it";
   EXPECT_FALSE(sync->AddSyncTopicEventListener("nothing", nullptr));
   EXPECT_TRUE(sync->AddSyncDataHandler(70, handler));

@@ -183,6 +183,26 @@ TEST_F(LongLinkTest, HearsThePeerDuringAnUpload) {
   EXPECT_TRUE(client.WaitFor([&] { return client.sent == kAll; }));
 }
 
+TEST_F(LongLinkTest, CountsOnlyWhatItWasGiven) {
+  TlsServer server(server_, [](SSL* ssl, int socket) {
+    SSL_set_max_proto_version(ssl, TLS1_2_VERSION);
+    std::vector<char> bytes(65536);
+    if (SSL_accept(ssl) != 1 || SSL_read(ssl, bytes.data(), 1000) <= 0) return;
+    SSL_renegotiate(ssl);  // which the link refuses, in the middle of its upload
+    SSL_do_handshake(ssl);
+    while (recv(socket, bytes.data(), bytes.size(), 0) > 0) {
+    }
+  });
+  constexpr std::size_t kAll = 20'000'000;
+  Client client(root_, {server.port()});
+  ASSERT_TRUE(client.Establish());
+  client.link.Send(std::string(kAll, 'x'));
+  EXPECT_TRUE(client.WaitFor([&] { return client.sent >= kAll; }));
+  client.link.Disconnect();
+  client.End();
+  EXPECT_EQ(client.sent, kAll);
+}
+
 TEST_F(LongLinkTest, WritesWhatIsLeftWhenItIsEnded) {
   std::mutex mutex;
   std::condition_variable changed;
