@@ -1,6 +1,7 @@
 // Pushed data over real links, while the service at the other end loses pushes, drops, stalls and restarts.
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <future>
 #include <numeric>
 #include <random>
@@ -109,8 +110,9 @@ TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
   std::vector<int> heard, expected(kObjects);
   std::iota(expected.begin(), expected.end(), 0);
   std::promise<void> all;
+  std::atomic<int> reached = 0;
   side->receivers->AddSyncDataHandler(70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) {
-                                        heard.push_back(std::stoi(item.data));
+                                        heard.push_back(reached = std::stoi(item.data));
                                         if (heard.back() == kObjects - 1) all.set_value();
                                       }));
   SignIn();
@@ -131,7 +133,8 @@ TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {
       service.Present(room_service::Certificate::kGood);
       service.DropConnections();
     }
-    std::this_thread::sleep_for(1ms);
+    // Whoever is a thousand behind when he signs in is told to go on without them: a slow machine gets time.
+    std::this_thread::sleep_for(n - reached > 500 ? 20ms : 1ms);
   }
   // What was lost last is missed by nobody until something follows: another sign-in does.
   service.Disturb("/s/synca", room_service::Reply::kLose, 0);
