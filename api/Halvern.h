@@ -9,7 +9,6 @@
 // "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application, and
 // the lines that the adaptors for media engines write. A host that draws the views of players, whiteboards
 // and co-hosts also includes platform/view.h.
-// From the engine's start on, the process ignores SIGPIPE.
 #pragma once
 #include "api/Chat/TEQOChat.h"
 #include "api/Document/TEQODocument.h"

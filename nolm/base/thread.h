@@ -1,6 +1,7 @@
 // What every owner of a thread does with it.
 #pragma once
 #include <pthread.h>
+#include <signal.h>
 
 #include <string>
 #include <system_error>
@@ -21,6 +22,14 @@ inline void NameThisThread(const std::string& name) {
   pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
 }
 
+/// OpenSSL writes to sockets whose peer may have gone. The signal stays as it is for the host's own threads.
+inline void BlockSigpipeOnThisThread() {
+  sigset_t signals;
+  sigemptyset(&signals);
+  sigaddset(&signals, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
 /// Runs `body` on a new thread, and logs an exception out of it. False when the system refuses the thread:
 /// that is a failed request, never the end of the host's process.
 template <class Body>
@@ -28,6 +37,7 @@ template <class Body>
   try {
     *thread = std::thread([name = std::move(name), body = std::move(body)]() mutable {
       NameThisThread(name);
+      BlockSigpipeOnThisThread();
       on_sdk_thread = true;
       Guarded(name, body);
     });

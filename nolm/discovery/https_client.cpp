@@ -3,7 +3,6 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
-#include <csignal>
 #include <optional>
 #include <utility>
 
@@ -53,10 +52,6 @@ void HttpsClient::Fetch(const std::string& url, std::function<void(const std::st
       outcome.Fail(ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidParam));
       return;
     }
-    sigset_t signals;  // OpenSSL writes to sockets whose peer may have gone
-    sigemptyset(&signals);
-    sigaddset(&signals, SIGPIPE);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
     asio::io_context& io = exchanges->io;
     std::optional<base::HttpAnswer> answer;
     asio::co_spawn(io, Get(url, uri), [&answer](std::exception_ptr thrown, base::HttpAnswer result) {

@@ -1,7 +1,6 @@
 #include "roomsdk/kqv/endpoint_discovery.h"
 
 #include <boost/beast/http.hpp>
-#include <csignal>
 #include <sstream>
 
 #include "nolm/base/deployment.h"
@@ -35,7 +34,6 @@ awaitable<DiscoveryReply> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::m
                                       ssl_helper::GetDefaultCAList()};
   const nolm::base::HttpLimits limits{.connect = limit, .total = limit};
   const std::string request = Request(deployment.discovery_host, info);
-  std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
   DiscoveryReply reply;
   for (int attempt = 0; attempt < 3; ++attempt) {
     nolm::base::HttpAnswer answer = co_await nolm::base::ExchangeHttp(server, request, limits);

@@ -8,7 +8,6 @@
 #include <boost/asio/detached.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
-#include <csignal>
 #include <future>
 #include <latch>
 #include <optional>
@@ -674,7 +673,6 @@ std::shared_ptr<TanvelLink::Run> TanvelLink::Running() const {
 }
 
 bool TanvelLink::Start() {
-  std::signal(SIGPIPE, SIG_IGN);  // OpenSSL writes to sockets whose peer may have gone
   for (;;) {
     const auto before = Running();
     if (before) before->Stop();

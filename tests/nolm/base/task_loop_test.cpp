@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <future>
 #include <latch>
@@ -99,6 +100,19 @@ TEST(TaskLoop, ATaskThatThrowsIsLoggedAndFollowedByTheNext) {
   }
   EXPECT_EQ(ran, 1);
   EXPECT_EQ(log, "worker: boom\nworker: something that is no std::exception\n");
+}
+
+TEST(TaskLoop, APeerThatHasGoneDoesNotEndTheProcess) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  close(ends[0]);
+  ssize_t written = 0;
+  {
+    WorkThread thread("worker");
+    thread->Post([&] { written = write(ends[1], "x", 1); });
+  }
+  EXPECT_EQ(written, -1);
+  close(ends[1]);
 }
 
 TEST(TaskLoop, WithoutAThreadFromTheSystemTasksDieAndTheProcessGoesOn) {
