@@ -8,10 +8,10 @@
 
 namespace adaptors {
 
-/// Log("TEQORTCEngineWrapper::muteLocalCamera(%d)", muted)
+/// One line, whatever the texts hold: Log("TEQORTCEngineWrapper::muteLocalCamera(%d)", muted)
 template <class... Args>
 void Log(std::string_view format, const Args&... args) {
-  platform::SystemLog(nolm::base::TextF(format, args...));
+  platform::SystemLog(nolm::base::Printable(nolm::base::TextF(format, args...)));
 }
 
 /// An address as a log may show it: its query may hold a key.

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <utility>
 
+#include "nolm/base/guarded.h"
 #include "nolm/base/registry.h"
 
 namespace platform {
@@ -31,7 +32,7 @@ void NotificationCenter::RemoveObserver(std::uint64_t id) { Observers().Remove(i
 
 void NotificationCenter::Post(const std::string& name, const Dict& info) {
   Observers().ForEach([&](std::uint64_t, const Entry& entry) {
-    if (entry.name == name) entry.observer(info);
+    if (entry.name == name) nolm::base::Guarded("an observer", [&] { entry.observer(info); });
   });
 }
 

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <algorithm>
 #include <filesystem>
 
 #include "nolm/base/registry.h"
@@ -48,10 +49,14 @@ auto& Classes() {
 // Taken when the library is loaded, as the path may be relative to the working folder of that moment.
 [[maybe_unused]] const std::string& taken_at_load = LibraryFolder();
 
-const std::unordered_map<std::string_view, const char*> kOwners{
+constexpr struct Owner {
+  std::string_view type;
+  const char* library;
+} kOwners[] = {
     {"TEQOWhiteBoardEngineWrapper", "libBrisel.so"}, {"TEQOWhiteBoardEngineConfig", "libBrisel.so"},
     {"TEQOLivePlayerEngineWrapper", "libVantor.so"}, {"TEQOVodPlayerEngineWrapper", "libVantor.so"},
-    {"TEQORTCEngineWrapper", "libRennik.so"},        {"TEQORTCEngineConfig", "libRennik.so"},
+    {"TEQOPlayerControlView", "libVantor.so"},       {"TEQORTCEngineWrapper", "libRennik.so"},
+    {"TEQORTCEngineConfig", "libRennik.so"},
 };
 
 thread_local bool loads_library = false;
@@ -79,11 +84,11 @@ void RegisterClass(const std::string& name, std::shared_ptr<Object> object) {
 
 std::shared_ptr<Object> FindClass(const std::string& name) {
   if (const auto found = Classes().Find(name)) return *found;
-  const auto owner = kOwners.find(name);
-  if (owner == kOwners.end() || LibraryFolder().empty()) return nullptr;
+  const auto owner = std::ranges::find(kOwners, name, &Owner::type);
+  if (owner == std::end(kOwners) || LibraryFolder().empty()) return nullptr;
   // Loading runs the library's initialisers, which register its classes; a library that is loaded already, or
   // being loaded by another thread, is waited for by the loader.
-  const std::string path = LibraryFolder() + "/" + owner->second;
+  const std::string path = LibraryFolder() + "/" + owner->library;
   loads_library = true;
   const bool loaded = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   loads_library = false;

@@ -40,7 +40,7 @@ namespace internal {
 /// What a method's parameter makes of a value.
 template <class T>
 T Argument(const List& arguments, std::size_t index) {
-  static const Value nothing;
+  static const auto& nothing = *new Value;  // never destroyed: threads may use it while the process ends
   const Value& value = index < arguments.size() ? arguments[index] : nothing;
   if constexpr (std::same_as<T, Value>) {
     return value;

@@ -75,7 +75,7 @@ void QoroPlayer::setUrlSource(BrenvoUrlSource source) {
 }
 
 void QoroPlayer::prepare() {
-  Do([this] { Open(false); });
+  Do([this] { Open({}); });
 }
 
 void QoroPlayer::start() {
@@ -103,6 +103,7 @@ void QoroPlayer::start() {
 
 void QoroPlayer::pause() {
   Do([this] {
+    if (status_ == BrenvoDelegate::kInitialized) plays_when_prepared_ = false;
     if (status_ == BrenvoDelegate::kStarted) Enter(BrenvoDelegate::kPaused);
   });
 }
@@ -148,7 +149,7 @@ void QoroPlayer::Enter(BrenvoDelegate::Status status) {
     Tell(&BrenvoDelegate::onPlayerStatusChanged, before, status);
 }
 
-void QoroPlayer::Open(bool plays) {
+void QoroPlayer::Open(std::optional<bool> plays) {
   plays_when_prepared_ = plays;
   shown_ = loading_ = false;
   position_ = told_position_ = waited_ = {};
@@ -190,8 +191,12 @@ void QoroPlayer::Step() {
   if (status_ == BrenvoDelegate::kStarted) return Show(elapsed);
   Enter(BrenvoDelegate::kPrepared);
   Tell(&BrenvoDelegate::onPlayerEvent, BrenvoDelegate::kPrepareDone);
-  if (auto_play_) Tell(&BrenvoDelegate::onPlayerEvent, BrenvoDelegate::kAutoPlayStart);
-  if (auto_play_ || plays_when_prepared_) Play();
+  const bool plays = plays_when_prepared_.value_or(auto_play_);
+  if (plays && auto_play_) Tell(&BrenvoDelegate::onPlayerEvent, BrenvoDelegate::kAutoPlayStart);
+  if (plays)
+    Play();
+  else if (plays_when_prepared_)
+    Enter(BrenvoDelegate::kPaused);
 }
 
 void QoroPlayer::Wait(Time elapsed) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "platform/value.h"
@@ -79,7 +80,7 @@ class QoroPlayer : public std::enable_shared_from_this<QoroPlayer> {
   void setUrlSource(BrenvoUrlSource source);
   void prepare();
   void start();  // a player that was stopped begins anew
-  void pause();
+  void pause();  // also what is about to play
   void stop();
   void seekToTime(std::int64_t position, int mode);  // 1: exactly there, as every seek is here
   void snapShot();                                   // of a frame that was shown
@@ -107,7 +108,7 @@ class QoroPlayer : public std::enable_shared_from_this<QoroPlayer> {
   template <class... Params, class... Args>
   void Tell(void (BrenvoDelegate::*event)(QoroPlayer&, Params...), const Args&... values);
   void Enter(BrenvoDelegate::Status status);
-  void Open(bool plays);
+  void Open(std::optional<bool> plays);
   void Play();
   void Run();
   void Step();
@@ -127,7 +128,8 @@ class QoroPlayer : public std::enable_shared_from_this<QoroPlayer> {
   std::int32_t width_ = 0, height_ = 0;
   std::int64_t duration_ = 0;
   BrenvoDelegate::Status status_ = BrenvoDelegate::kIdle;
-  bool plays_when_prepared_ = false, shown_ = false, loading_ = false;
+  std::optional<bool> plays_when_prepared_;  // as it was asked since; else auto-play decides
+  bool shown_ = false, loading_ = false;
   Time position_{}, told_position_{}, waited_{};
   std::chrono::steady_clock::time_point last_step_;
   std::uint64_t next_step_ = 0;  // its task

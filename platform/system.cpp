@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/guarded.h"
 
 namespace platform {
 namespace {
@@ -110,7 +111,9 @@ void SetSystemInfoSource(std::function<SystemInfo()> source) {
   Source().Set(source ? std::move(source) : ReadSystemInfo);
 }
 
-void SystemLog(std::string_view line) { Log()(line); }
+void SystemLog(std::string_view line) {
+  nolm::base::Guarded("the system's log", [&] { Log()(line); });
+}
 
 void SetSystemLog(std::function<void(std::string_view line)> log) {
   Log().Set(log ? std::move(log) : WriteToTerminal);

@@ -41,7 +41,7 @@ const Value* Dict::Find(std::string_view key) const {
 }
 
 const Value& Dict::operator[](std::string_view key) const {
-  static const Value nothing;
+  static const auto& nothing = *new Value;  // never destroyed: threads may use it while the process ends
   const Value* value = Find(key);
   return value ? *value : nothing;
 }
@@ -73,7 +73,7 @@ T Number(const Value& value, T fallback) {
 
 template <class T>
 const T& OrEmpty(const T* held) {
-  static const T empty;
+  static const auto& empty = *new T;
   return held ? *held : empty;
 }
 

@@ -33,6 +33,11 @@ std::shared_ptr<Image> Circle(Color color, double width, double height) {
   return std::make_shared<Image>(columns, rows, std::move(pixels));
 }
 
+Color ColorOf(const Dict& color) {
+  const auto part = [&](const char* name) { return color[name].ToDouble(); };
+  return {part("red"), part("green"), part("blue"), part("alpha")};
+}
+
 std::string TimeText(double seconds) {
   constexpr double kMost = std::numeric_limits<std::int32_t>::max();
   const int whole = std::isfinite(seconds) ? static_cast<int>(std::clamp(seconds, -kMost, kMost)) : 0;
@@ -274,10 +279,7 @@ class TEQOPlayerControlView final : public View {
     const Color color = playerControlBar()->background();
     return {{"red", color.red}, {"green", color.green}, {"blue", color.blue}, {"alpha", color.alpha}};
   }
-  void setControlBarBackgroundColor(const Dict& color) {
-    const auto part = [&](const char* name) { return color[name].ToDouble(); };
-    playerControlBar()->background = {part("red"), part("green"), part("blue"), part("alpha")};
-  }
+  void setControlBarBackgroundColor(const Dict& color) { playerControlBar()->background = ColorOf(color); }
 
   // ---- Properties by name ----
 
@@ -399,7 +401,7 @@ const Operations& TEQOPlayerControlView::operations() const {
   return *table;
 }
 
-// For a host that wants a control view of its own.
+// For a host that wants a control view of its own, and a thumb in its colour.
 [[maybe_unused]] const bool registered = [] {
   const auto create = [](const List& arguments) {
     const Dict frame = internal::Argument<Dict>(arguments, 0);
@@ -407,7 +409,13 @@ const Operations& TEQOPlayerControlView::operations() const {
     return Value(TEQOPlayerControlView::Make({length("x"), length("y"), length("width"), length("height")},
                                              internal::Argument<Dict>(arguments, 1)));
   };
-  RegisterClass("TEQOPlayerControlView", MakeObject({{"initWithFrame:options:", create}}));
+  const auto circle = [](const List& arguments) {
+    const Dict size = internal::Argument<Dict>(arguments, 1);
+    return Value(Circle(ColorOf(internal::Argument<Dict>(arguments, 0)), size["width"].ToDouble(),
+                        size["height"].ToDouble()));
+  };
+  RegisterClass("TEQOPlayerControlView",
+                MakeObject({{"initWithFrame:options:", create}, {"circleImageWithColor:size:", circle}}));
   return true;
 }();
 

@@ -178,6 +178,8 @@ class TEQOVodPlayerEngineWrapper final : public PlayerEngine {
 
   void onPlayerStatusChanged(QoroPlayer& player, unsigned before, unsigned now) override {
     Log("onPlayerStatusChanged(%lu,%lu)", before, now);
+    // What played or loaded has ended, and a control view that shows loading takes no times.
+    if (now == kInitialized || now == kStopped || now == kFailed) ShowButton(kShowsPlay);
     if (now == kPrepared && player.isAutoPlay()) vodPlayerStatus_ = kPlays;
     if (now == kStarted) {
       vodPlayerStatus_ = kPlays;
@@ -204,7 +206,7 @@ class TEQOVodPlayerEngineWrapper final : public PlayerEngine {
     Tell("onVodPlayerEngineCurrentUtcTimeUpdated:", time);
   }
   void onError(QoroPlayer&, const platform::BrenvoErrorModel& error) override {
-    Log("onError(0x%lx,%@)", error.code, nolm::base::Printable(error.message));
+    Log("onError(0x%lx,%@)", error.code, error.message);
     Tell("onVodPlayerEngineErrorCode:errorMessage:", static_cast<std::uint32_t>(error.code), error.message);
   }
   void onCaptureScreen(QoroPlayer& player, const std::shared_ptr<Object>& image) override {

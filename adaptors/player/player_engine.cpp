@@ -55,21 +55,16 @@ std::shared_ptr<QoroPlayer> PlayerEngine::Player() const {
 // ---- Operations ----
 
 void PlayerEngine::Load(const std::string& url) {
-  if (!MainQueue().IsCurrent()) {
-    MainQueue().Post([this, weak = weak_from_this(), url] {
-      if (const auto self = weak.lock()) Load(url);
-    });
-    return;
-  }
   auto player = Player();
   if (!player) {
-    player = std::make_shared<QoroPlayer>();
-    player->setAutoPlay(true);
-    player->setDelegate(std::shared_ptr<BrenvoDelegate>(shared_from_this(), this));
-    player->setScalingMode(contentMode_);
-    SetUp(*player);
+    const auto made = std::make_shared<QoroPlayer>();
+    made->setAutoPlay(true);
+    made->setDelegate(std::shared_ptr<BrenvoDelegate>(shared_from_this(), this));
+    made->setScalingMode(contentMode_);
+    SetUp(*made);
     const std::lock_guard lock(mutex_);
-    player_ = player;
+    if (!player_) player_ = made;  // another thread may have been faster
+    player = player_;
   }
   player->setUrlSource({url});
   player->prepare();

@@ -11,8 +11,8 @@
 #include "platform/object.h"
 #include "platform/player.h"
 
-/// Operations run on the caller's thread, callbacks on the main queue. The first start makes the player: what
-/// is asked of it before does nothing.
+/// Operations run on the caller's thread, callbacks on the main queue. The first start makes the player,
+/// which works there through what it is asked, in that order. What is asked before does nothing.
 class PlayerEngine : public platform::Object, public platform::BrenvoDelegate {
  public:
   /// How a kind of player is called, and what its delegate hears.
@@ -44,7 +44,7 @@ class PlayerEngine : public platform::Object, public platform::BrenvoDelegate {
   void pause();
   void start(const char* name);
 
-  /// Sets the player to the address and prepares it, on the main queue: at once when the caller is there.
+  /// Sets the player to the address and prepares it.
   void Load(const std::string& url);
   std::shared_ptr<platform::QoroPlayer> Player() const;
 

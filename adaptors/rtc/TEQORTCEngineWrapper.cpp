@@ -13,7 +13,6 @@
 #include "platform/rtc_engine.h"
 
 using namespace platform;
-using nolm::base::Printable;
 
 namespace {
 
@@ -37,9 +36,10 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
   const Operations& operations() const override;
 
   std::shared_ptr<QoroRtcEngine> Engine() {
-    std::shared_ptr<QoroRtcEngine> before;  // dies after the lock is given back, with the views that it has
+    std::shared_ptr<QoroRtcEngine> before, current;  // die after the lock is given back, with their views
     const std::lock_guard lock(engine_mutex);
-    if (engine_ && engine_ == current_engine.lock()) return engine_;
+    current = current_engine.lock();
+    if (engine_ && engine_ == current) return engine_;
     before.swap(engine_);
     QoroRtcEngine::destroy();
     QoroRtcEngine::setH5CompatibleMode(1);
@@ -165,7 +165,8 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
       previews_ = false;
       if (const auto failed = engine->stopPreview()) return failed;
     }
-    return joined_ ? engine->enableLocalVideo(!mute) : 0;
+    // While it joins, the camera may still be off from the conference before.
+    return joined_ || !mute ? engine->enableLocalVideo(!mute) : 0;
   }
   std::int32_t startScreenShare(const std::string& group) { return Engine()->startScreenShare(group, 1); }
   std::int32_t stopScreenShare() { return Engine()->stopScreenShare(); }
@@ -187,10 +188,6 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
     engine->enableAudioVolumeIndication(350, 3, 1);
     engine->setDefaultSubscribeAllRemoteAudioStreams(true);
     engine->setDefaultSubscribeAllRemoteVideoStreams(false);
-    {
-      const std::lock_guard lock(mutex_);
-      tracks_.clear();
-    }
     joined_ = false;
     engine->joinChannel({.appId = text("appId"),
                          .agent = {""},
@@ -212,15 +209,15 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
     return Engine()->muteAllRemoteAudioPlaying(mute);
   }
   std::int32_t muteRemoteAudioPlaying(bool mute, const std::string& user) {
-    Log("muteRemoteAudioPlaying(%d, %@)", mute, Printable(user));
+    Log("muteRemoteAudioPlaying(%d, %@)", mute, user);
     return Engine()->muteRemoteAudioPlaying(user, mute);
   }
   void subscribeRemoteAudioStream(bool on, const std::string& user) {
-    Log("subscribeRemoteAudioStream(%d, %@)", on, Printable(user));
+    Log("subscribeRemoteAudioStream(%d, %@)", on, user);
     Engine()->subscribeRemoteAudioStream(user, on);
   }
   void subscribeRemoteVideoStream(bool on, std::int8_t type, const std::string& user) {
-    Log("subscribeRemoteVideoStream(%d, %d, %@)", on, int{type}, Printable(user));
+    Log("subscribeRemoteVideoStream(%d, %d, %@)", on, int{type}, user);
     const auto engine = Engine();
     engine->setRemoteVideoStreamType(user, type);
     engine->subscribeRemoteVideoStream(user, kCameraTrack, on);
@@ -237,6 +234,11 @@ class TEQORTCEngineWrapper final : public Object, public QoroRtcEngineDelegate {
     const std::string description = QoroRtcEngine::getErrorDescription(result);
     Log("onJoinChannelResult 0x%x, %@", result, description);
     if (result == 0) joined_ = true;
+    {
+      // Not with the call: until now the engine may have told of the conference before.
+      const std::lock_guard lock(mutex_);
+      tracks_.clear();
+    }
     Tell("reportJoinChannelSucceeded:errorCode:", result == 0, description);
   }
   void onLeaveChannelResult(std::int32_t result) override {

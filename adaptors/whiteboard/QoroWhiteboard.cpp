@@ -7,7 +7,6 @@
 #include "platform/queue.h"
 
 using adaptors::Log;
-using nolm::base::Printable;
 using platform::Dict;
 using platform::Value;
 
@@ -97,14 +96,13 @@ void QoroWhiteboard::Invoke(const char* function, std::initializer_list<std::str
 void QoroWhiteboard::OnMessage(const Value& message, const Frame& sender) {
   const std::string own = platform::OriginOf(boardConfig.pageAddress);
   if (!sender.main || sender.origin != own || !own.starts_with("https://"))
-    return Log("[TarnisBoard]: message from a foreign page(%@)", Printable(sender.origin));
+    return Log("[TarnisBoard]: message from a foreign page(%@)", sender.origin);
   if (!message.Is<Dict>()) return Log("[TarnisBoard]: js invoke parame error!");
   const Dict& body = message.ToDict();
   const std::string &event = body["event"].ToText(), &session = body["session"].ToText(),
                     &data = body["data"].ToText();
   // The data may hold addresses with their keys.
-  Log("ONJSNotify eventName:%@, session:%@, data:%@ bytes", Printable(event), Printable(session),
-      data.size());
+  Log("ONJSNotify eventName:%@, session:%@, data:%@ bytes", event, session, data.size());
 
   if (event == "CORVELBOARD_JSAPI_READY") return Log("H5 load complete");
   if (event == "CORVELBOARD_INIT_CONFIG") return Reply(data, boardConfig.configData);

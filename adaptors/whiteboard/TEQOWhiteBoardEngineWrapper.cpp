@@ -8,7 +8,6 @@
 #include "platform/queue.h"
 
 using adaptors::Log;
-using nolm::base::Printable;
 using nolm::base::TextF;
 using platform::Bind;
 using platform::Dict;
@@ -214,7 +213,7 @@ void TEQOWhiteBoardEngineWrapper::getCurrentPageIndex(platform::Function answere
 
 void TEQOWhiteBoardEngineWrapper::eventNotify(const std::string& event, const std::string& session,
                                               const std::string& data) {
-  Log("TEQOWhiteBoardEngineWrapper::eventName: %@, eventData: %@ bytes", Printable(event), data.size());
+  Log("TEQOWhiteBoardEngineWrapper::eventName: %@, eventData: %@ bytes", event, data.size());
   if (event == "E_BoardCreated") {
     const auto delegate = delegate_.lock();
     if (!delegate || !delegate->Responds("onWhiteBoardOpened")) return;

@@ -85,6 +85,17 @@ TEST_F(LivePlayerTest, PlaysTheStreamOfAnAddress) {
   }
 }
 
+// A host on a thread of its own doesn't wait for the main queue between two calls.
+TEST_F(LivePlayerTest, HearsWhatIsAskedRightBehindAStart) {
+  player->Call("startWithMediaURL:", "rtmp://cdn/live");
+  player->Call("stop");
+  EXPECT_TRUE(heard.Silent());
+  player->Call("startWithMediaURL:", "rtmp://cdn/live");
+  player->Call("pause");
+  heard.Next("onLivePlayerEnginePrepareDone");
+  EXPECT_TRUE(heard.Silent());
+}
+
 TEST_F(LivePlayerTest, TellsWhatFailsWithoutTheAccessKey) {
   std::promise<std::string> line;
   const auto observer = NotificationCenter::AddObserver(
@@ -196,8 +207,13 @@ TEST_F(VodPlayerTest, FollowsTheControlView) {
   SetMedia("https://cdn/film", {.duration = seconds(100)});
   EXPECT_TRUE(Hears("onVodPlayerEngineLoadingEnd"));
   EXPECT_FALSE(button->hidden());
+  SetMedia("https://cdn/film", {.flows = false});
+  EXPECT_TRUE(Hears("onVodPlayerEngineLoadingStart"));
   SetMedia("https://cdn/film", {.error = {0x500000007, "broke off"}});
   EXPECT_EQ(heard.Next("onVodPlayerEngineErrorCode:errorMessage:").arguments, (List{7, "broke off"}));
+  player->Call("setShowControlBar:", true);
+  button->Tap();  // tries again
+  EXPECT_TRUE(Hears("onVodPlayerEngineErrorCode:errorMessage:"));
 }
 
 TEST_F(VodPlayerTest, PlaysAgainFromTheStartOrFromWhereTheUserWent) {
@@ -214,10 +230,21 @@ TEST_F(VodPlayerTest, PlaysAgainFromTheStartOrFromWhereTheUserWent) {
   }
 }
 
+TEST_F(VodPlayerTest, TheNextRecordingTakesOverTheControlView) {
+  SetMedia("https://cdn/film", {.duration = seconds(100), .flows = false});
+  EXPECT_TRUE(Hears("onVodPlayerEngineLoadingStart"));
+  SetMedia("https://cdn/next", {.duration = seconds(50)});
+  player->Call("setAutoPlay:", false);
+  player->Call("prepareWithMediaURL:", "https://cdn/next");
+  EXPECT_TRUE(Hears("onVodPlayerEnginePrepareDone:"));
+  Settle();
+  EXPECT_EQ(Part<Label>(*control, "totalTimeLabel")->text(), "00:00:50");
+  EXPECT_FALSE(Part<Button>(*control, "playButton")->selected());
+}
+
 class ControlViewTest : public testing::Test {
  protected:
   static std::shared_ptr<View> Create(const Dict& options) {
-    FindClass("TEQOVodPlayerEngineWrapper");  // brings the library
     const auto type = FindClass("TEQOPlayerControlView");
     const Dict frame{{"width", 400}, {"height", 300}};
     return type ? std::dynamic_pointer_cast<View>(
@@ -286,6 +313,20 @@ TEST_F(ControlViewTest, TellsWhatTheUserDoes) {
   layer->Pan(Phase::kBegan, {0, -1});
   layer->Pan(Phase::kChanged, {0, -100});
   EXPECT_EQ(volume->Value(), 0.25);
+}
+
+TEST_F(ControlViewTest, DrawsACircleForTheSlidersThumb) {
+  const auto image = std::dynamic_pointer_cast<Image>(
+      FindClass("TEQOPlayerControlView")
+          ->Call("circleImageWithColor:size:", Dict{{"red", 1}, {"alpha", 1}},
+                 Dict{{"width", 9}, {"height", 9}})
+          .ToObject());
+  ASSERT_TRUE(image);
+  const auto pixel = [&](int at) {
+    return Bytes(&image->pixels.at(4 * at), &image->pixels.at(4 * at + 3) + 1);
+  };
+  EXPECT_EQ(pixel(0), Bytes(4));
+  EXPECT_EQ(pixel(9 * 9 / 2), (Bytes{255, 0, 0, 255}));
 }
 
 // The player may answer while it is asked.

@@ -1,6 +1,8 @@
 // Co-hosting, as a room's component uses it: found by name, driven and heard by name.
 #include <gtest/gtest.h>
 
+#include <future>
+
 #include "platform/rtc_engine.h"
 #include "tests/adaptors/heard.h"
 
@@ -83,6 +85,22 @@ TEST_F(RtcTest, OpensTheCameraWithTheJoinUnlessItWasMuted) {
   EXPECT_EQ(Me().name, "Me");
 }
 
+TEST_F(RtcTest, OpensTheCameraWhileItJoinsAgain) {
+  Join(*engine, "c");
+  heard.Next(kJoined);
+  engine->Call("muteLocalCamera:", true);
+  std::promise<void> opened, joined;
+  const auto holds_up = MakeObject({{kLeft, [&](const List&) { return opened.get_future().wait(), Value(); }},
+                                    {kJoined, [&](const List&) { return joined.set_value(), Value(); }}});
+  engine->Call("setDelegate:", holds_up);
+  engine->Call("leaveChannel");
+  Join(*engine, "c");
+  engine->Call("muteLocalCamera:", false);
+  opened.set_value();
+  joined.get_future().wait();
+  EXPECT_EQ(Me().video, kCameraTrack);
+}
+
 TEST_F(RtcTest, HandsOutTheEngineItself) {
   Join(*engine, "c");
   EXPECT_TRUE(heard.HasAll({kJoined, kPreview}));
@@ -138,6 +156,21 @@ TEST_F(RtcTest, MakesAViewForEachTrackThatComes) {
   EXPECT_TRUE(views.Silent());
   Join(*engine, "c");  // and so does a new join, for which the host needs a new view
   EXPECT_EQ(views.Names(1), Names{kScreen});
+}
+
+// Until the engine leaves a conference for the next one, it tells what happens there.
+TEST_F(RtcTest, ShowsWhoOpensTheCameraJustWhenItJoinsAgain) {
+  Join(*engine, "again");
+  heard.Next(kJoined);
+  const auto text = [](const char* text) { return [text](const List&) { return Value(text); }; };
+  const auto token = [&](const List&) {  // is asked for just before the engine joins
+    ChangeRtcConference("again", [](auto& conference) { conference.users["peer"].video = kCameraTrack; });
+    heard.Next(kCamera);
+    return Value("token");
+  };
+  const auto config = MakeObject({{"conferenceID", text("again")}, {"userID", text("me")}, {"token", token}});
+  engine->Call("joinChannelWithConfig:", config);
+  EXPECT_EQ(heard.Next(kCamera).name, kCamera);
 }
 
 TEST_F(RtcTest, HearsOfTheOthers) {

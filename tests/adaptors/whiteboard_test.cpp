@@ -298,12 +298,14 @@ TEST_F(WhiteboardTest, OnlyThePageItselfIsAnswered) {
   MainQueue().Post([this] {
     page->SendMessage("corvelBoardJS", "no dictionary");
     page->SendMessage("other", Dict{{"event", "E_BoardDestroyed"}});
-    page->Notify("CORVELBOARD_ERROR_EVENT");
+    page->Notify("CORVELBOARD_ERROR_EVENT\n[12:00:00] a line of its own");
     page->Notify("E_BoardDestroyed");
   });
   EXPECT_EQ(callbacks.UpTo("Destroied").size(), 1u);
-  for (const std::string& line : log_lines.All())
+  for (const std::string& line : log_lines.All()) {
     EXPECT_EQ(line.find("secret-token"), std::string::npos) << line;
+    EXPECT_EQ(line.find('\n'), std::string::npos) << line;
+  }
 }
 
 }  // namespace

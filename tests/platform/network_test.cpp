@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <future>
 #include <memory>
+#include <stdexcept>
 #include <thread>
 
 #include "platform/system.h"
@@ -85,7 +86,10 @@ TEST(SystemInfoTest, ReadsTheEnvironment) {
 
 TEST(SystemLogTest, GoesToTheHost) {
   std::string heard;
-  SetSystemLog([&](std::string_view line) { heard += line; });
+  SetSystemLog([&](std::string_view line) {
+    heard += line;
+    throw std::runtime_error("disk full");  // which is nothing to whoever writes a line
+  });
   SystemLog("a line");
   SetSystemLog(nullptr);
   SystemLog("to the terminal");

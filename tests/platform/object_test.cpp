@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <stdexcept>
+
 #include "platform/notification_center.h"
 
 namespace platform {
@@ -68,6 +70,7 @@ TEST(NotificationCenterTest, ReachesTheObserversOfTheName) {
   const auto first = NotificationCenter::AddObserver("log", [&](const Dict& info) {
     heard += info["log"].ToText();
     NotificationCenter::RemoveObserver(second);
+    throw std::runtime_error("the others hear it all the same");
   });
   second = NotificationCenter::AddObserver("log", [&](const Dict&) { heard += "+"; });
   const auto other = NotificationCenter::AddObserver("other", [&](const Dict&) { heard += "?"; });
