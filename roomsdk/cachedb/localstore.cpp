@@ -146,8 +146,14 @@ bool LocalStore::Get(const std::string& key, std::string* value, DBErrorCode* er
 
 bool LocalStore::Delete(const std::string& key, DBErrorCode* error) {
   std::lock_guard lock(mutex_);
-  if (!db_ || Run("DELETE FROM cache WHERE key = ?", {HiddenKey(secret_, key)}) != SQLITE_DONE)
-    return Report(DBErrorCode::kFailure, error);
+  const auto run = [&] { return Run("DELETE FROM cache WHERE key = ?", {HiddenKey(secret_, key)}); };
+  int code = db_ ? run() : SQLITE_ERROR;
+  if (code == SQLITE_FULL) {  // no room for a journal, but who signs out leaves no tokens behind
+    Run("PRAGMA journal_mode = MEMORY", {});
+    code = run();
+    Run("PRAGMA journal_mode = DELETE", {});
+  }
+  if (code != SQLITE_DONE) return Report(DBErrorCode::kFailure, error);
   return Report(sqlite3_changes(db_) > 0 ? DBErrorCode::kSuccess : DBErrorCode::kNotFound, error);
 }
 

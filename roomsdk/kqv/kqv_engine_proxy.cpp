@@ -578,10 +578,11 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       return;
     UpdateSettings();  // the modules may just have added to them
     user->joins = true;
-    const auto made = [weak = weak_from_this(), user, on = std::weak_ptr(backend_)](const auto& carrier) {
-      const auto self = weak.lock();  // at once, if the backend answers inside the call
-      if (self)
-        asio::dispatch(self->io_, [self, user, on, carrier] { self->Joined(*user, on.lock(), carrier); });
+    const auto made = [this, weak = weak_from_this(), user,
+                       on = std::weak_ptr(backend_)](const auto& carrier) {
+      const auto self = weak.lock();
+      // At once, if the backend answers inside the call. What comes after the engine's end dies in its queue.
+      if (self) asio::dispatch(io_, [this, user, on, carrier] { Joined(*user, on.lock(), carrier); });
     };
     backend_->backend->MakeUser(
         {user->manager->GetUserId(), key_info_.app_id}, user->manager->Open(backend_->filter),

@@ -70,9 +70,9 @@ class RoomExtInterface : public RpcInterface, public ExtInterface {
  public:
   explicit RoomExtInterface(const WQXUserId& user);
 
-  /// Who hears the room's pushes. A listener takes the place of the one before; removing one returns whether
-  /// it was still the room's. From any thread, from inside a callback too; a message that is on its way still
-  /// arrives.
+  /// Who hears the room's pushes; none for nobody. A listener takes the place of the one before; removing one
+  /// returns whether it was still the room's. From any thread, from inside a callback too; a message that is
+  /// on its way still arrives.
   void SetListener(const std::string& room_id, std::shared_ptr<RoomNotificationListener> listener);
   bool RemoveListener(const std::string& room_id, const RoomNotificationListener* mine);
   bool HasListener(const std::string& room_id) const;

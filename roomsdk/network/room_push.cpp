@@ -51,6 +51,7 @@ void RoomPushReceiver::SetListener(const std::string& room_id, Listener listener
   // The one before ends up in `listener` and dies after the lock is gone: its end may come back here.
   const std::lock_guard lock(mutex_);
   listeners_[room_id].swap(listener);
+  if (!listeners_[room_id]) listeners_.erase(room_id);
 }
 
 bool RoomPushReceiver::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {

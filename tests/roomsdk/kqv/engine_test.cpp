@@ -141,10 +141,7 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
     journal.Add("fake: user");
   }
   std::int64_t GetServerTimeClock() override { return 7; }
-  void End(wqx::Done done) override {
-    journal.Add("fake: ends");
-    done.Succeed();
-  }
+  void End(wqx::Done done) override { Answer("fake: ends", done); }
 
   Journal& journal;
   bool starts = true, answers = true, makes = true;
@@ -652,10 +649,16 @@ TEST_F(Engine, ReleasesAUserBehindTheBackendThatMakesHim) {
 }
 
 TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
+  std::promise<void> end;
+  const auto destroy = [&](FakeBackend* backend) {  // its destructor waits too
+    EXPECT_EQ(end.get_future().wait_for(20s), std::future_status::ready);
+    delete backend;
+    journal_.Add("fake: gone");
+  };
   EngineOptions options;
-  options.release_limit = 100ms;
-  options.backends = {{KqvEngineType::kRoom, {[this] {
-                         const auto backend = std::make_shared<FakeBackend>(journal_);
+  options.release_limit = options.create_limit = 100ms;
+  options.backends = {{KqvEngineType::kRoom, {[&] {
+                         const std::shared_ptr<FakeBackend> backend(new FakeBackend(journal_), destroy);
                          backend->answers = false;
                          return backend;
                        }}}};
@@ -664,6 +667,8 @@ TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   manager->GetAuthService()->Login();
   ASSERT_TRUE(journal_.WaitFor("fake: login"));
   KQVEngine::ReleaseKQVEngine();
+  end.set_value();
+  EXPECT_TRUE(journal_.WaitFor("fake: gone"));
 
   engine->Start(nullptr, TellFailure("late"));
   EXPECT_TRUE(journal_.WaitFor("late -100002 [KQVEngine] NOT INIT"));
@@ -680,7 +685,12 @@ TEST_F(Engine, LetsGoOfWhatItWasGiven) {
     void OnDBError(const std::string&, const WQXError&) override {}
     std::shared_ptr<KQVEngine> engine;
   };
-  const auto engine = Create();
+  const auto backend = std::make_shared<FakeBackend>(journal_);
+  backend->makes = false;
+  EngineOptions options;
+  options.release_limit = 100ms;
+  options.backends = {{KqvEngineType::kRoom, {[backend] { return backend; }}}};
+  const auto engine = Create(options);
   const auto module = std::make_shared<TestModule>("m", journal_);
   module->init = [engine](const SuccessFunction&) {};
   engine->RegisterModule(module);
@@ -691,7 +701,10 @@ TEST_F(Engine, LetsGoOfWhatItWasGiven) {
       [engine](const std::string&, const std::shared_ptr<wqx::WQXAuthTokenGotCallback>&, int) {});
   engine->Start(Tell("start"), nullptr);
   ASSERT_TRUE(journal_.WaitFor("start"));
+  Manager(*engine, "ann");
+  ASSERT_TRUE(journal_.WaitFor("fake: user"));
   KQVEngine::ReleaseKQVEngine();
+  std::exchange(backend->make, nullptr)();  // too late
   EXPECT_EQ(module.use_count(), 1);
   EXPECT_EQ(listener.use_count(), 1);
   EXPECT_EQ(engine.use_count(), 3) << "here, in the module and in the listener";

@@ -153,6 +153,7 @@ TEST_F(Pushes, FollowAListenerThatChangesInsideItsCallback) {
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
   EXPECT_TRUE(receiver->RemoveListener("r", last.get()));
+  receiver->SetListener("r", nullptr);
   EXPECT_FALSE(receiver->HasListener("r"));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
