@@ -52,7 +52,7 @@ void Download::Process() {
     logger_.Error("download task failed, mid=", request->mid.Dumps(),
                   ", trans_id=", base::Printable(trans_id),
                   ", error_msg=", base::Printable(error.ToString()));
-    Post([this, error] {
+    Post([this, error, request] {  // which has to live until then: after a time-out it is withdrawn
       RemoveTarget();
       Fail(error);
     });
@@ -67,7 +67,7 @@ void Download::Process() {
                                 .map5 = task_->get_map5,
                                 .bizType = task_->biz_type,
                                 .map7 = task_->get_map7};
-  context_->SendRequest(PackRequest("/r/FileDown/get", request), context);
+  Send(PackRequest("/r/FileDown/get", request), context);
 }
 
 void Download::OnAnswer(const DownResponse& answer, std::int32_t code, std::int64_t sending) {

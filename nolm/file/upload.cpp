@@ -76,7 +76,8 @@ std::shared_ptr<RequestContext> Upload::Expect(std::int64_t timeout, OnAnswer on
                                                    const auto&) {
         Post([this, on_answer, answer, request] {
           UpdateLastRecvTime();
-          on_answer(answer, request);
+          connection_id_ = std::max(connection_id_, request->connection_id);
+          on_answer(answer);
         });
       },
       nullptr,
@@ -106,17 +107,14 @@ void Upload::PreProcess() {
                            .number11 = If(task.pre_number11 > 0, task.pre_number11),
                            .bizType = task.biz_type,
                            .extension = task.extension};
-  context_->SendRequest(PackRequest("/r/FileUpload/pre", request),
-                        Expect<PreResponse>(
-                            60'000,
-                            [this](const PreResponse& answer, const RequestPtr& request) {
-                              OnPreResponse(answer, request->connection_id);
-                            },
-                            [this](const ErrorResult& error, const RequestPtr&) {
-                              logger_.Error("upload pre failed, trans_id=", Printable(trans_id),
-                                            ", error=", Printable(error.ToString()));
-                              Fail(error);
-                            }));
+  Send(PackRequest("/r/FileUpload/pre", request),
+       Expect<PreResponse>(
+           60'000, [this](const PreResponse& answer) { OnPreResponse(answer); },
+           [this](const ErrorResult& error, const RequestPtr&) {
+             logger_.Error("upload pre failed, trans_id=", Printable(trans_id),
+                           ", error=", Printable(error.ToString()));
+             Fail(error);
+           }));
 }
 
 /// The content when there is any, else the file. Fails the upload when neither can be had.
@@ -140,11 +138,10 @@ bool Upload::OpenSource() {
   return true;
 }
 
-void Upload::OnPreResponse(const PreResponse& answer, std::int32_t connection_id) {
+void Upload::OnPreResponse(const PreResponse& answer) {
   logger_.Info("upload pre success , transactionId=", Printable(trans_id),
                ", mediaId=", Printable(answer.mediaId), ", uploadId=", Printable(answer.uploadId),
                ", fragLen=", answer.fragLen);
-  connection_id_ = connection_id;
   upload_id_ = answer.uploadId;
   media_id_ = answer.mediaId;
   fragment_length_ = answer.fragLen;
@@ -175,7 +172,7 @@ void Upload::SendNextFragment() {
     return Fail(Error("system_memory_error",
                       base::Concat("read upload data stream failed, errno=", errno, ", msg=")));
   ++next_;
-  context_->SendRequest(PackRequest("/r/FileUpload/frag", fragment), FragmentContext(fragment.partNo, 0));
+  Send(PackRequest("/r/FileUpload/frag", fragment), FragmentContext(fragment.partNo, 0));
 }
 
 bool Upload::ReadFragment(std::string* bytes) {
@@ -196,7 +193,7 @@ std::int64_t Upload::SizeOf(std::int32_t number) const {
 std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int resends) {
   const auto context = Expect<FragResponse>(
       120'000,
-      [this, number](const FragResponse& answer, const RequestPtr&) {
+      [this, number](const FragResponse& answer) {
         logger_.Info("upload frag success, trans_id=", Printable(trans_id),
                      ", upload_id=", Printable(answer.uploadId), ", partNo=", answer.fragMeta.partNo);
         ++acknowledged_;
@@ -221,7 +218,7 @@ void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& reque
   request->mid = {};
   request->GenerateMid();
   request->connection_id = 0;
-  context_->SendRequest(request, FragmentContext(number, resends + 1));
+  Send(request, FragmentContext(number, resends + 1));
   logger_.Info("resend one frag, trans_id=", Printable(trans_id), ", upload_id=", Printable(upload_id_),
                ", partNo=", number, ", retryTimes=", resends + 1);
 }
@@ -241,22 +238,22 @@ void Upload::Complete() {
                               .mediaId = media_id_,
                               .fragCount = fragments_,
                               .contentMd5 = task_->content_md5};
-  context_->SendRequest(
-      PackRequest("/r/FileUpload/ci", request),
-      Expect<CommitResponse>(
-          60'000,
-          [this](const CommitResponse& answer, const RequestPtr&) {
-            logger_.Info(
-                "upload ci success, trans_id=", Printable(trans_id), ", mediaId=", Printable(answer.mediaId),
-                ", auth_media_id=", Printable(answer.authMediaId), ", checksum=", Printable(answer.checksum));
-            MoveTo(END);
-            callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
-          },
-          [this](const ErrorResult& error, const RequestPtr&) {
-            logger_.Error("upload ci failed, trans_id=", Printable(trans_id),
-                          ", error=", Printable(error.ToString()));
-            Fail(error);
-          }));
+  Send(PackRequest("/r/FileUpload/ci", request),
+       Expect<CommitResponse>(
+           60'000,
+           [this](const CommitResponse& answer) {
+             logger_.Info("upload ci success, trans_id=", Printable(trans_id),
+                          ", mediaId=", Printable(answer.mediaId),
+                          ", auth_media_id=", Printable(answer.authMediaId),
+                          ", checksum=", Printable(answer.checksum));
+             MoveTo(END);
+             callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
+           },
+           [this](const ErrorResult& error, const RequestPtr&) {
+             logger_.Error("upload ci failed, trans_id=", Printable(trans_id),
+                           ", error=", Printable(error.ToString()));
+             Fail(error);
+           }));
 }
 
 }  // namespace nolm::ryx

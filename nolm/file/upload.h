@@ -35,7 +35,7 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
   std::shared_ptr<RequestContext> Expect(std::int64_t timeout, OnAnswer on_answer, OnFailure on_failure);
 
   bool OpenSource();
-  void OnPreResponse(const PreResponse& answer, std::int32_t connection_id);
+  void OnPreResponse(const PreResponse& answer);
   void SendNextFragment();
   bool ReadFragment(std::string* bytes);
   std::shared_ptr<RequestContext> FragmentContext(std::int32_t number, int resends);
@@ -43,7 +43,9 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
                          int resends);
   std::int64_t SizeOf(std::int32_t number) const;
 
-  std::int32_t connection_id_ = 0;  // where the upload was announced: all of it goes there
+  /// All of the upload goes where it was announced. When that connection has gone, it moves to the newest
+  /// that has answered, else each fragment would make one of its own.
+  std::int32_t connection_id_ = 0;
   std::string upload_id_, media_id_;
   std::int64_t fragment_length_ = 0;
   std::int32_t fragments_ = 0, next_ = 0, acknowledged_ = 0;

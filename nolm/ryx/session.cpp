@@ -86,6 +86,14 @@ void Session::SendRequest(const std::shared_ptr<Request>& request,
   if (need_auth && master->status() == Connected) master->registration().Subscribe(nullptr, false, nullptr);
 }
 
+void Session::Withdraw(const std::shared_ptr<Request>& request) {
+  const ConnectionPtr connection = connection_manager_.GetConnectionById(request->connection_id);
+  transaction_manager_.Withdraw(request);
+  // Nothing else stops a server that is still sending, and after a time-out there may be none any more.
+  if (connection && connection->site() != SiteType::MainSite && !IsBusy(*connection))
+    connection_manager_.RemoveConnection(connection);
+}
+
 void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request,
                                          const std::shared_ptr<RequestContext>& context) {
   transaction_manager_.SendRequest(request, context);

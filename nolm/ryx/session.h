@@ -24,6 +24,7 @@ class Session final : public TransactionManagerDelegate,
   void EnterBackground();
 
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
+  void Withdraw(const std::shared_ptr<Request>& request);
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
   bool AddRoutineFilter(std::shared_ptr<MessageFilter> filter) {
     return transaction_manager_.AddRoutineFilter(std::move(filter));

@@ -173,6 +173,12 @@ TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std:
   return transaction;
 }
 
+void TransactionManager::Withdraw(const std::shared_ptr<Request>& request) {
+  const auto found = client_.find(request->mid.id);
+  if (found != client_.end() && found->second->request == request)
+    Fail({found->second}, ErrorResultHelper::BuildLocalError(ErrorCode::kCleaned));
+}
+
 void TransactionManager::RunLoop(SiteType site) {
   for (const auto& transaction : Copies(pending_))
     if (transaction->state == TransactionStatus::PENDING && transaction->request->site_id == site)

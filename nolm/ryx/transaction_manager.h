@@ -57,6 +57,8 @@ class TransactionManager {
   /// Sends it as soon as a connection may carry it. A request that is under way already fails, for the second
   /// context.
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
+  /// Fails it, unless it has ended.
+  void Withdraw(const std::shared_ptr<Request>& request);
   void RunLoop(SiteType site);  // tries what waits, in the order of the ids
   void OnRecvResponse(const std::shared_ptr<Response>& response);
 

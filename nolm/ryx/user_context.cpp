@@ -87,6 +87,12 @@ void UserContext::SendResponse(const std::shared_ptr<Request>& request,
   });
 }
 
+void UserContext::Withdraw(const std::shared_ptr<Request>& request) const {
+  session_loop->AddTask([weak = session, request] {
+    if (const auto session = weak.lock()) session->Withdraw(request);
+  });
+}
+
 void UserContext::TellServices(std::function<void(AgentService&)> call) const {
   for (const auto& weak : services)
     file_service_loop->QueueTask([weak, call] {

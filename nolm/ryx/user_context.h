@@ -50,6 +50,9 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   /// drops its last reference waits for the end of their jobs.
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) const;
+  /// Fails a request that nobody waits for any more, and stops what is still on its way unless others use the
+  /// connection.
+  void Withdraw(const std::shared_ptr<Request>& request) const;
 
   /// Calls each of the agent's services on their loop.
   void TellServices(std::function<void(AgentService& service)> call) const;

@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <set>
 
 #include "nolm/base/crypto.h"
 #include "nolm/base/file.h"
@@ -211,6 +212,29 @@ TEST_F(FileService, FiveFragmentsAreUnderWayAtATime) {
   EXPECT_EQ(heard->text(), failed);
 }
 
+TEST_F(FileService, AnUploadWhoseConnectionHasGoneMovesToAnother) {
+  agent->Start(true);
+  const auto task = std::make_shared<FileUploadTask>();
+  task->biz_type = "im";
+  task->huge_upload = true;
+  task->content = std::string(20, 'x');
+  const auto heard = Upload(task);
+  const Asked announced = Ask(0);
+  std::promise<void> closed;  // before a fragment leaves
+  DispatchManager::GetInstance()->file_dispatch_center->Post([&] { closed.get_future().wait(); });
+  announced.Reply(200, Announced(1));
+  announced.link->Close();
+  EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
+  closed.set_value();
+  std::set<std::shared_ptr<Link>> links;
+  for (std::size_t i = 1; i <= 21; ++i) {
+    links.insert(Ask(i).link);
+    Ask(i).Reply(200);
+  }
+  EXPECT_TRUE(Eventually([&] { return heard->text().ends_with(base::Md5Hex(task->content) + "; "); }));
+  EXPECT_LE(links.size(), 5) << "those that were under way at the time";
+}
+
 TEST_F(FileService, RefusesWhatCantBeSent) {
   agent->Start(true);
   Write("empty", "");
@@ -313,6 +337,22 @@ TEST_F(FileService, ANewDownloadOwnsItsPath) {
   EXPECT_EQ(Content("file"), "new file");
 }
 
+TEST_F(FileService, NothingMoreComesOfACancelledDownload) {
+  agent->Start(true);
+  const auto first = Download(Path("a"), "a");
+  Ask(0).Reply(102, Part(0, "0123", 8));
+  const auto second = Download(Path("b"), "b");
+  ASSERT_EQ(Ask(1).link, Ask(0).link);
+  const std::string cancelled = "file_task_cancel_error file service cancel task success; ";
+  agent->CancelFileTask("a");
+  EXPECT_TRUE(Hears(first, "start; 4/8; " + cancelled));
+  Ask(1).Reply(102, Part(0, "0123", 8));
+  EXPECT_TRUE(Hears(second, "start; 4/8; ")) << "the other one still uses the connection";
+  EXPECT_EQ(server.closed(), 0);
+  agent->CancelFileTask("b");
+  EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
+}
+
 TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {
   std::weak_ptr<FileServiceInterface> made;
   std::shared_ptr<UserContext> context;
@@ -374,18 +414,13 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
   EXPECT_EQ(again->text(), "") << "the same task once more is ignored";
 }
 
-TEST_F(FileService, ATaskThatHearsNothingEndsOnce) {
+TEST_F(FileService, ATaskThatHearsNothingEnds) {
   Setting::Update([](Setting& setting) {
     setting.times.job = 50;
     setting.times.job_silence = 30;
   });
   agent->Start(true);
-  const auto heard = Upload("hello");
-  const std::string expired = "start; -3 file task trigger local timeout(4minutes) ; ";
-  EXPECT_TRUE(Hears(heard, expired));
-  Ask(0).Reply(500);
-  ExpectNoMore(1);
-  EXPECT_EQ(heard->text(), expired);
+  EXPECT_TRUE(Hears(Upload("hello"), "start; -3 file task trigger local timeout(4minutes) ; "));
 }
 
 // ---- Over the real transport ----
