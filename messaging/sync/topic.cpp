@@ -136,6 +136,7 @@ void SyncPlusTopicChannel::Work(const SyncPush& push) {
       break;
   }
   Take(std::move(objects), next, [this, answers](bool ok) {
+    Save();
     for (const auto& answer : answers) answer(ok ? 200 : 500);
     Finish();
   });
@@ -179,7 +180,14 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
   };
   const Taken taken([=] { report(move_on); }, [=](Refusal) { report([then] { then(false); }); },
                     Refusal::kSilent);
-  DeliverOnce(user_, biz_types_, ToData(objects), {}, taken);
+  // Each business type has handlers of its own, and all have to take theirs.
+  const std::shared_ptr<void> all(nullptr, [taken](void*) { taken.Succeed(); });
+  for (const std::int32_t biz_type : biz_types_) {
+    auto own = ToData(objects);
+    std::erase_if(own, [biz_type](const WQXSyncData& item) { return item.bizType != biz_type; });
+    DeliverOnce(user_, {biz_type}, std::move(own), {},
+                Taken([all] {}, [taken](Refusal refusal) { taken.Fail(refusal); }, Refusal::kSilent));
+  }
   user_->sync->Post([taken] { taken.Fail(Refusal::kSilent); }, user_->options.answer_timeout);
 }
 
@@ -193,12 +201,17 @@ bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects, const std::
   return false;
 }
 
-// The file is written before the push is answered, so that a point never goes back. When that fails, the old
-// one stays there, and the next process may hear again what this one has taken.
 void SyncPlusTopicChannel::Move(const Point& next) {
   point_ = next;
   parts_.points->Add(topic_, next);
-  std::string bytes = Packed(next), error;
+}
+
+// The file is written before the push is answered, so that a point never goes back. When that fails, the old
+// one stays there, and the next process may hear again what this one has taken. While page follows page, the
+// store alone knows how far they have come: the disk has enough to do.
+void SyncPlusTopicChannel::Save() {
+  std::string bytes = Packed(point_), error;
+  if (bytes == in_file_) return;
   if (parts_.folder->Replace(topic_, bytes, &error))
     in_file_ = std::move(bytes);
   else
@@ -227,16 +240,38 @@ SyncPlusRpc::Outcome<M> SyncPlusTopicChannel::Ask(std::function<void(const M* an
 
 void SyncPlusTopicChannel::Pull(bool offline) {
   const auto take = [this, offline](const Package* page) {
+    if (!page) AskLater(SyncExtraTypeModel::TYPE_TOO_LONG);
     if (!page || !Continues(point_, *page)) return Acknowledge();
     const auto go_on = [this, offline, more = page->hasMore.value](bool taken) {
-      taken&& more ? Pull(offline) : Acknowledge();
+      if (!taken) {
+        AskLater(SyncExtraTypeModel::TYPE_TOO_LONG);
+        return Acknowledge();
+      }
+      failures_ = 0;
+      if (more) return Pull(offline);
+      // Whoever has come to the end isn't too far behind any more, whatever was pushed on the way there.
+      missed_ |= std::erase_if(waiting_, IsTooLong) > 0;
+      Acknowledge();
     };
     Take(MakeObjects(*page, offline), After(point_, *page), go_on);
   };
   user_->rpc->GetDiff(point_, Ask<Package>(take));
 }
 
+// The service takes for done what it has told the user to ask for, and the next push may be long in coming.
+void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
+  if (++failures_ > user_->options.max_retry_count) return;
+  PostTo(
+      *user_->sync, weak_from_this(),
+      [type](auto& self) {
+        self.waiting_.push_back({{{}, SyncExtraTypeModel{type}, {}}, nullptr});
+        self.Next();
+      },
+      user_->options.retry_interval);
+}
+
 void SyncPlusTopicChannel::Acknowledge() {
+  Save();
   Log(kInfo, "[sync]ackDiff seq=", point_.seq.value);
   user_->rpc->AckDiff(point_);
   Finish();
@@ -246,12 +281,26 @@ void SyncPlusTopicChannel::AdoptState() {
   BeginSync();
   const auto adopt = [this](const Point* state) {
     const auto receivers = state ? user_->receivers() : nullptr;
-    const bool adopted = receivers && PutTooLong(*receivers, After(point_, *state));
+    const bool adopted = receivers && PutTooLong(*receivers, UpToWaiting(After(point_, *state)));
     pool_->Wake();
     EndSync(true);
-    adopted ? Acknowledge() : Finish();
+    if (!adopted) {
+      AskLater(SyncExtraTypeModel::TYPE_TOO_LONG_TWO);
+      return Finish();
+    }
+    failures_ = 0;
+    Acknowledge();
   };
   user_->rpc->GetState(point_, Ask<Point>(adopt));
+}
+
+// What was pushed while the service was asked is here, and waits for its turn.
+SyncPlusTopicChannel::Point SyncPlusTopicChannel::UpToWaiting(Point next) const {
+  for (const SyncPush& push : waiting_) {
+    const auto start = push.model.package.value.startSeq.value;
+    if (point_.seq.value < start && start <= next.seq.value) next.seq = start - 1;
+  }
+  return next;
 }
 
 // The listeners hear of it behind everything that came before.

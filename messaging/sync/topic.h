@@ -54,10 +54,14 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
             std::function<void(bool taken)> then);
   bool Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next);
   void Move(const Point& next);
+  void Save();
 
   void Pull(bool offline);  // asks for what is missing, page by page
   void AdoptState();
+  Point UpToWaiting(Point next) const;
   bool PutTooLong(const SyncReceivers& receivers, const Point& next);
+  /// As if the service had told the user once more to ask.
+  void AskLater(nolmidl::SyncExtraTypeModel::Type type);
   void Acknowledge();
   template <class M>
   SyncPlusRpc::Outcome<M> Ask(std::function<void(const M* answer)> then);
@@ -74,7 +78,8 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   std::string in_file_;  // the point that the file holds
   Point point_;
   std::deque<SyncPush> waiting_;
-  bool missed_ = false;  // a push found no place
+  bool missed_ = false;  // what was pushed is still to be asked for
+  int failures_ = 0;     // in a row, to get what was asked for
   bool busy_ = false, closed_ = false;
 
   // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.

@@ -39,12 +39,13 @@ Package Make(std::int64_t first, std::int64_t last, bool more = false) {
 class Service final : public SyncPlusRpc {
  public:
   void GetDiff(const Point& point, const Outcome<Package>& page) override {
-    asked.Add(Concat("getDiff ", point.seq.value));
+    Note(Concat("getDiff ", point.seq.value));
     const auto first = point.seq.value + 1, last = std::min(last_seq.load(), point.seq.value + page_size);
+    if (refusals > 0 && refusals--) return void(page.Fail({500, "50000", "no page"}));
     net_->Post([=, more = last < last_seq] { page.Succeed(Make(first, last, more)); }, delay.load());
   }
   void GetState(const Point& point, const Outcome<Point>& state) override {
-    asked.Add(Concat("getState ", ToText(point)));
+    Note(Concat("getState ", ToText(point)));
     net_->Post([=, last = last_seq.load()] {
       if (last > 0)
         state.Succeed({3 * last, last, last, 3 * last + 1, std::string("center,2"), {}, {}});
@@ -65,10 +66,17 @@ class Service final : public SyncPlusRpc {
   std::future<int> Push(const Package& package) { return Push("synca", {package, {}, {}}); }
 
   Journal asked;
+  std::function<void(const std::string& line)> when_asked;  // set before the session
   std::atomic<std::int64_t> last_seq = 0, page_size = 3;
   std::atomic<std::chrono::milliseconds> delay{};  // of a page
+  std::atomic<int> refusals = 0;                   // of pages
 
  private:
+  void Note(const std::string& line) {
+    asked.Add(line);
+    if (when_asked) when_asked(line);
+  }
+
   nolm::base::Registry<std::string, std::function<void(SyncPush)>> topics_;
   nolm::base::WorkThread net_{"net"};
 };
@@ -245,6 +253,34 @@ TEST_F(Sync, AsksForWhatFoundNoPlace) {
   ExpectHeard(1, 800);                                         // though nothing more is pushed
 }
 
+TEST_F(Sync, LeavesNothingOutThatItCanStillHave) {
+  const nolmidl::SyncPushModel too_long{{}, Extra{Extra::TYPE_TOO_LONG}, {}};
+  const nolmidl::SyncPushModel too_long_two{{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}};
+  service->when_asked = [&](const std::string& line) {
+    if (line == "getDiff 7") service->Push("synca", too_long_two);
+    if (line.starts_with("getState")) service->Push(Make(900, 900));
+  };
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers);
+  service->last_seq = 4;
+  service->refusals = 2;
+  EXPECT_EQ(service->Push("synca", too_long).get(), 200);
+  heard.With(" 4", 1);  // though nothing more is pushed
+
+  // The service has seen somebody who was too far behind. He has caught up when he gets to hear it.
+  service->last_seq = 10;
+  EXPECT_EQ(service->Push(Make(10, 10)).get(), 500);
+  heard.With(" 10", 1);
+  EXPECT_EQ(service->Push(Make(11, 11)).get(), 200);
+  ExpectHeard(1, 11);
+  EXPECT_TRUE(service->asked.With("getState").empty());
+
+  // Now he is, and gets a push while he asks how far the service is.
+  service->last_seq = 900;
+  EXPECT_EQ(service->Push("synca", too_long_two).get(), 200);
+  heard.With(" 900", 1);
+}
+
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
   // Objects 1, 2 and 4 are for one, 3 is for the other. The first try of each package fails.
   std::atomic<int> tries = 0;
@@ -401,6 +437,7 @@ TEST_F(Sync, LivesOnWhenTheDiskFails) {
   const auto keep = [&](const Handler::Ack& ack) { kept = ack; };
   std::function<void(Handler::Ack)> answer = keep;
   Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
+  Add("b", 71, {70000});  // of another business type
   SyncOptions options;
   options.max_retry_count = 1000;  // the machine may be slow
   Session session(user.path, service, receivers, options);
