@@ -102,9 +102,14 @@ bool FindPageData(State& state, int size, Offset offset, Range* range) {
   return range->begin >= 0 && range->size <= page && range->size % kBlock == 0;
 }
 
+bool KeyFits(State& state);
+
 int Read(sqlite3_file* file, void* out, int size, Offset offset) {
   State& state = StateOf(file);
   if (state.kind == State::kOther || state.IsPlain()) return ReadBelow(state, out, size, offset);
+  // The header of a WAL is read when its frames are to be counted. The key may have changed since it was
+  // opened.
+  if (state.kind == State::kWal && offset == 0 && !KeyFits(state)) return SQLITE_NOTADB;
 
   // SQLite looks at a few fields of the first page: whole blocks are read for it.
   const bool database = state.kind == State::kDatabase;
@@ -139,7 +144,11 @@ int Write(sqlite3_file* file, const void* in, int size, Offset offset) {
   const auto write = [&](const void* bytes) {
     return state.below->pMethods->xWrite(state.below, bytes, size, offset);
   };
-  if (state.kind == State::kWal && offset == 0) state.wal_page = 0;  // a new header may name another size
+  if (state.kind == State::kWal) {
+    // While the key changes, there is a WAL only where it couldn't be removed. It has no place for two keys.
+    if (state.Keys().read != state.Keys().write) return SQLITE_READONLY_DIRECTORY;
+    if (offset == 0) state.wal_page = 0;  // a new header may name another size
+  }
   if (state.kind == State::kOther || state.IsPlain()) return write(in);
 
   const auto& key = state.kind == State::kDatabase ? state.keys.write : state.Keys().read;
@@ -244,6 +253,12 @@ constexpr Io kMethods = {
     nullptr,
     nullptr,
 };
+// For files that share no memory between processes. SQLite makes no WAL for them.
+constexpr Io kOldMethods = [] {
+  Io methods = kMethods;
+  methods.iVersion = 1;
+  return methods;
+}();
 
 // SQLite's checksums cover plain bytes. With a wrong key a WAL or a journal would look empty, and be deleted
 // with all that was committed, or is to be rolled back: so neither opens unless the key fits. For a WAL the
@@ -291,8 +306,9 @@ int Open(sqlite3_vfs*, const char* name, sqlite3_file* out, int flags, int* out_
     if (state->below->pMethods) state->below->pMethods->xClose(state->below);
     return code;
   }
+  const Io& below = *state->below->pMethods;
+  file.pMethods = below.iVersion >= 2 && below.xShmMap ? &kMethods : &kOldMethods;
   file.state = state.release();
-  file.pMethods = &kMethods;
   return SQLITE_OK;
 }
 

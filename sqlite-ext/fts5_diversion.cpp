@@ -133,6 +133,7 @@ int Borrow(Diversion& diversion) {
       !fts5->xShadowName("docsize"))
     return SQLITE_ERROR;
   static_cast<sqlite3_module&>(diversion) = *fts5;
+  diversion.iVersion = 3;  // that of a later SQLite has more members than are copied here
   diversion.xCreate = Create;
   diversion.xConnect = Connect;
   diversion.xDisconnect = Disconnect;

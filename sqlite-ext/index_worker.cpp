@@ -7,6 +7,7 @@
 #include "nolm/base/text.h"
 #include "sqlite-ext/codec_vfs.h"
 #include "sqlite-ext/halvern_sqlite.h"
+#include "sqlite-ext/indexer.h"
 #include "sqlite-ext/tokenizer.h"
 
 namespace sqlite_ext {
@@ -41,7 +42,7 @@ int IndexWorker::OpenIndex(const Settings& settings, Database* index) {
   return code == SQLITE_OK ? sqlite3_init_fts_mobile_tokenizer(db) : code;
 }
 
-int IndexWorker::Start(Settings settings, std::shared_ptr<IndexWorker>* worker) {
+int IndexWorker::Start(sqlite3* main, Settings settings, std::shared_ptr<IndexWorker>* worker) {
   Database index;
   if (const int code = OpenIndex(settings, &index)) {
     sqlite3_log(code, "fts5asyncinit err when open ftsdb");
@@ -50,15 +51,30 @@ int IndexWorker::Start(Settings settings, std::shared_ptr<IndexWorker>* worker) 
   for (const char* const sql :
        {"PRAGMA journal_mode=WAL;",
         "create table if not exists sql_tbl_pos_v1(nextFullSyncRowID interger, nextDeltaSyncRowID interger);",
-        "insert or ignore into sql_tbl_pos_v1(rowid, nextFullSyncRowID, nextDeltaSyncRowID) "
-        "values(1,1,1);"}) {
-    if (const int code = Execute(index.get(), sql)) {
-      sqlite3_log(code, "fts5asyncinit err when exec %s, cause of %s", sql, sqlite3_errmsg(index.get()));
+        "BEGIN IMMEDIATE;"})
+    if (const int code = RunLogged(index.get(), "fts5asyncinit err when exec %s, cause of %s", sql))
       return code;
-    }
+  int code = Rewind(main, index.get());
+  if (code == SQLITE_OK) code = Execute(index.get(), "COMMIT");
+  if (code == SQLITE_OK) worker->reset(new IndexWorker(std::move(settings), std::move(index)));
+  return code;
+}
+
+int IndexWorker::Rewind(sqlite3* main, sqlite3* index) {
+  constexpr char kFailure[] = "fts5AsyncExec update pos failed when exec %s, cause of %s";
+  int code = RunLogged(index, kFailure,
+                       "insert or ignore into sql_tbl_pos_v1(rowid, nextFullSyncRowID, nextDeltaSyncRowID) "
+                       "values(1,1,1);");
+  for (const TaskQueue& queue : {kDeltaTasks, kFullTasks}) {
+    sqlite3_int64 last = 0;
+    if (code == SQLITE_OK) code = sqlite3_get_max_rowid(main, queue.table, &last);
+    if (code == SQLITE_OK)
+      code = RunLogged(
+          index, kFailure,
+          Concat("update sql_tbl_pos_v1 set ", queue.position, " = ?1 where ", queue.position, " > ?1;"),
+          last + 1);
   }
-  worker->reset(new IndexWorker(std::move(settings), std::move(index)));
-  return SQLITE_OK;
+  return code;
 }
 
 IndexWorker::IndexWorker(Settings settings, Database index)

@@ -30,8 +30,14 @@ class IndexWorker {
     std::string vfs;
   };
 
-  /// Makes the index database if there is none. Answers SQLite's code.
-  static int Start(Settings settings, std::shared_ptr<IndexWorker>* worker);
+  /// Makes the index database if there is none. `main` is a connection to the main database. Answers SQLite's
+  /// code.
+  static int Start(sqlite3* main, Settings settings, std::shared_ptr<IndexWorker>* worker);
+
+  /// Moves the position back to the next tasks: where the last ones were forgotten, or lost with the power,
+  /// it stands behind them, and they would never be done. Within a transaction of the index database, which
+  /// keeps every worker off meanwhile.
+  static int Rewind(sqlite3* main, sqlite3* index);
 
   const std::string& alias() const { return settings_.alias; }
 

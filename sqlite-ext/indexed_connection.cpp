@@ -91,7 +91,7 @@ int IndexedConnection::FindOrStartWorker(IndexWorker::Settings settings) {
         "biz_rowid_upper INTEGER);"})
     if (const int code = RunLogged(db, "fts5asyncinit err when exec %s, cause of %s", sql)) return code;
   std::atomic_ref<int>(g_FTS5_Async_Mgr).store(0);
-  const int code = IndexWorker::Start(std::move(settings), &worker);
+  const int code = IndexWorker::Start(db, std::move(settings), &worker);
   shared = worker;
   return code;
 }

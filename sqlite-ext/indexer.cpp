@@ -100,35 +100,26 @@ int FullSync(IndexedConnection& connection, const std::string& table, const std:
   return code;
 }
 
-// The number that the next task of the queue gets, at least.
-int ReadNextRowid(sqlite3* db, const TaskQueue& queue, sqlite3_int64* rowid) {
-  const int code = sqlite3_get_max_rowid(db, queue.table, rowid);
-  ++*rowid;
-  return code;
-}
-
 int Clear(sqlite3* db, sqlite3* fts, const char* const* tables, const char* const* fts_tables, int count) {
-  constexpr char kFailure[] = "rebuild failed when deleteTableFTS5Info exec %s, cause of %s";
   std::string error;
-  sqlite3_int64 next_delta = 1, next_full = 1;
-  int code = AllOrNothing(db, &error, [&] {
+  const auto forget = [&] {
     const std::pair<const char*, const char* const*> deletions[] = {
         {"delete from main.sql_tbl_delta_v1 where tblName=?1;", fts_tables},
         {"delete from main.sql_tbl_full_v1 where tblName=?1;", tables},
         {"delete from main.full_sync_info_v1 where tblName=?1;", tables}};
     for (const auto& [sql, names] : deletions)
       for (int at = 0; at < count; ++at)
-        if (const int code = RunLogged(db, kFailure, sql, std::string_view(names[at]))) return code;
-    const int code = ReadNextRowid(db, kDeltaTasks, &next_delta);
-    return code == SQLITE_OK ? ReadNextRowid(db, kFullTasks, &next_full) : code;
+        if (const int code = RunLogged(db, "rebuild failed when deleteTableFTS5Info exec %s, cause of %s",
+                                       sql, std::string_view(names[at])))
+          return code;
+    return SQLITE_OK;
+  };
+  if (!fts) return AllOrNothing(db, &error, forget);
+  return AllOrNothing(fts, &error, [&] {
+    int code = IndexWorker::Rewind(db, fts);  // nothing is forgotten unless the position can follow
+    if (code == SQLITE_OK) code = AllOrNothing(db, &error, forget);
+    return code == SQLITE_OK ? IndexWorker::Rewind(db, fts) : code;
   });
-  if (code != SQLITE_OK || !fts) return code;
-  // Tasks to come may get rowids that the worker has passed already.
-  return RunLogged(fts, kFailure,
-                   "insert into sql_tbl_pos_v1(rowid, nextFullSyncRowID, nextDeltaSyncRowID) values(1,1,1) "
-                   "on conflict(rowid) do update set nextFullSyncRowID = min(nextFullSyncRowID, ?1), "
-                   "nextDeltaSyncRowID = min(nextDeltaSyncRowID, ?2);",
-                   next_full, next_delta);
 }
 
 // `is_discarding` leaves out the rows that are there already.

@@ -48,7 +48,7 @@ int sqlite3_fts5_async_unload(sqlite3* db);
 int sqlite3_fts5_exec_fullsync(sqlite3* db, const char* table, const char* sql, int mode, char** error);
 
 /* Forgets the tasks of `count` source tables and their FTS5 tables, and which were rebuilt. `fts` is a
- * connection to the index database, or null. */
+ * connection to the index database, or null when no worker runs. */
 int sqlite3_fts5_async_clear(sqlite3* db, sqlite3* fts, const char* const* tables,
                              const char* const* ftsTables, int count);
 /* Drops all that the indexer keeps, in both databases. Unload the connections before. */

@@ -11,6 +11,7 @@
 
 namespace {
 
+using sqlite_ext::Execute;
 using sqlite_ext::PageCipher;
 using sqlite_ext::PageKeys;
 
@@ -49,9 +50,14 @@ int Rewrite(sqlite3* db, PageKeys& keys, std::shared_ptr<const PageCipher> key) 
   int code = sqlite3_open_v2("", &scratch, SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE, sqlite_ext::kVfsName);
   if (code == SQLITE_OK) code = Copy(db, scratch, [](bool) {});
   if (code == SQLITE_OK) {
-    keys.write = std::move(key);
+    keys.write = key;
     code = Copy(scratch, db,
                 [&](bool done) { (done ? keys.read : keys.write) = done ? keys.write : keys.read; });
+    // The last thing that can fail is to make sure of a change that has taken effect already.
+    if (code != SQLITE_OK && Execute(db, "PRAGMA main.schema_version") == SQLITE_NOTADB) {
+      keys.read = keys.write = std::move(key);
+      code = SQLITE_OK;
+    }
   }
   sqlite3_close(scratch);
   return code;
@@ -88,6 +94,8 @@ int sqlite3_rekey(sqlite3* db, const void* key, int size) {
   Ask(db, "journal_mode=DELETE");
   int code = sqlite3_exec(db, "BEGIN EXCLUSIVE; PRAGMA main.locking_mode=EXCLUSIVE; COMMIT", nullptr, nullptr,
                           nullptr);
+  // SQLite keeps its pages when it leaves a WAL, also those that others have changed.
+  sqlite3_file_control(db, "main", SQLITE_FCNTL_RESET_CACHE, nullptr);
   if (code == SQLITE_OK)
     code = Ask(db, "journal_mode") == "delete" ? Rewrite(db, *keys, std::move(cipher)) : SQLITE_BUSY;
   Ask(db, "locking_mode=" + locking);

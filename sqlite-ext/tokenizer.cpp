@@ -53,7 +53,8 @@ int ColumnOf(void* context, const char* text) {
   sqlite3* const db = ***static_cast<sqlite3****>(context);
   for (sqlite3_stmt* statement = nullptr; (statement = sqlite3_next_stmt(db, statement));) {
     const char* const sql = sqlite3_sql(statement);
-    if (!sql || !std::strstr(sql, " T WHERE T.")) continue;
+    // The quote tells it from the host's: reading a column as text changes its type.
+    if (!sql || !std::strstr(sql, " T WHERE T.'")) continue;
     for (int at = 1; at < sqlite3_data_count(statement); ++at)  // behind the row's id
       if (reinterpret_cast<const char*>(sqlite3_column_text(statement, at)) == text) return at - 1;
   }

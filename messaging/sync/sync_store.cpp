@@ -3,6 +3,7 @@
 #include <openssl/evp.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <tuple>
 #include <utility>
 
@@ -50,7 +51,16 @@ bool Step(sqlite3_stmt* statement) {
   return sqlite3_step(statement) == SQLITE_DONE && sqlite3_reset(statement) == SQLITE_OK;
 }
 
-int Code(sqlite3* db) { return sqlite3_extended_errcode(db) & 0xff; }
+// SQLite's code, unless the system has run out of something. That would pass for a damaged database, which is
+// given up with all that is in it.
+int Meaning(sqlite3* db, int code) {
+  const bool is_vague = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
+  const int reason = is_vague ? sqlite3_system_errno(db) : 0;
+  if (reason == ENOSPC || reason == EDQUOT) return SQLITE_FULL;
+  if (reason == EMFILE || reason == ENFILE || reason == ENOMEM) return SQLITE_NOMEM;
+  return code;
+}
+int Code(sqlite3* db) { return Meaning(db, sqlite3_errcode(db)); }
 
 std::string Describe(sqlite3* db) {
   return Concat("code=", Code(db), ",ext_err_code", sqlite3_extended_errcode(db),
@@ -81,7 +91,7 @@ int SyncPlusDatabaseImpl::Open(std::string* reason) {
   // Where it can't be made, the file can't be opened, which tells enough.
   nolm::base::Folder(folder_).Open("database", true);
 
-  const int code = Prepare();
+  const int result = Prepare(), code = Meaning(db_, result);
   if (code == SQLITE_OK) {
     Log(zunaloop::kInfo, "[sync]syncdb open success");
     return SQLITE_OK;

@@ -55,7 +55,7 @@ TEST_F(IndexerTest, WritesReachTheIndexAsTheyWere) {
       " INSERT INTO msg(rowid, a) VALUES (new.id, new.text); END");
   ASSERT_EQ(SwitchOn(main), SQLITE_OK);
   EXPECT_EQ(Sql(main, "INSERT INTO source VALUES (7, 'it''s'); SELECT last_insert_rowid()"), "7");
-  EXPECT_EQ(Sql(main, "SELECT count(*) FROM msg"), "0");
+  EXPECT_EQ(Sql(main, "SELECT count(*) FROM msg; PRAGMA integrity_check"), "0|ok");
   EXPECT_EQ(Sql(main, kTasks), "replace into main.msg(rowid, a, \"order\") values(7,'it''s',NULL);|7");
 
   const std::string values =
@@ -133,6 +133,13 @@ TEST_F(IndexerTest, ConnectionsShareAWorkerUntilTheLastEnds) {
   main = Open(folder + "/main.db");
   ASSERT_EQ(SwitchOn(main), SQLITE_OK);
   EXPECT_EQ(Await("SELECT a FROM msg", "two|three"), "two|three");
+
+  // Without power the main database may lose its last tasks, after they were done.
+  EXPECT_EQ(sqlite3_fts5_async_unload(main.get()), SQLITE_OK);
+  EXPECT_EQ(Sql(main, "DELETE FROM sql_tbl_delta_v1 WHERE rowid > 2"), "");
+  ASSERT_EQ(SwitchOn(main), SQLITE_OK);
+  EXPECT_EQ(Sql(main, "INSERT INTO msg VALUES ('four')"), "");
+  EXPECT_EQ(Await("SELECT a FROM msg", "two|three|four"), "two|three|four");
 }
 
 TEST_F(IndexerTest, FollowsAnEncipheredDatabase) {
@@ -239,8 +246,14 @@ TEST_F(IndexerTest, ForgetsTasks) {
   EXPECT_GE(std::stoi(Sql(main, "SELECT min(rowid) FROM sql_tbl_delta_v1")), 10091);
   EXPECT_EQ(Await("SELECT count(*) FROM msg", "50"), "50");
 
-  // New tasks get the rowids of forgotten ones.
+  // Nothing is forgotten while the worker's position can't follow.
   const char *const tables[] = {"src"}, *const fts_tables[] = {"msg"};
+  const Database other = Open(folder + "/index.db");
+  EXPECT_EQ(Sql(index, "BEGIN IMMEDIATE"), "");
+  EXPECT_EQ(sqlite3_fts5_async_clear(db, other.get(), tables, fts_tables, 1), SQLITE_BUSY);
+  EXPECT_EQ(Sql(index, "ROLLBACK") + Sql(main, "SELECT count(*) > 0 FROM sql_tbl_delta_v1"), "1");
+
+  // New tasks get the rowids of forgotten ones.
   EXPECT_EQ(sqlite3_fts5_async_clear(db, index.get(), tables, fts_tables, 1), SQLITE_OK);
   EXPECT_EQ(Sql(main, "INSERT INTO msg VALUES ('again'); SELECT rowid FROM sql_tbl_delta_v1"), "1");
   EXPECT_EQ(Await("SELECT a FROM msg WHERE msg MATCH 'again'", "again"), "again");

@@ -12,6 +12,7 @@
 #include <optional>
 #include <random>
 #include <sstream>
+#include <utility>
 
 #include "nolm/base/file.h"
 #include "sqlite-ext/codec_vfs.h"
@@ -162,6 +163,23 @@ TEST_F(PageCodec, LeavesEverythingElseAlone) {
   EXPECT_EQ(memory.Rekey(kOther), SQLITE_OK);
 }
 
+TEST_F(PageCodec, MakesNoWalWhereFilesShareNoMemory) {
+  sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
+  static const auto open = vfs->xOpen;
+  vfs->xOpen = [](sqlite3_vfs* vfs, const char* name, sqlite3_file* file, int flags, int* out_flags) {
+    const int code = open(vfs, name, file, flags, out_flags);
+    static sqlite3_io_methods old;
+    if (code == SQLITE_OK && flags & SQLITE_OPEN_MAIN_DB) {
+      old = *file->pMethods;
+      old.iVersion = 1;
+      file->pMethods = &old;
+    }
+    return code;
+  };
+  EXPECT_EQ(Ask(kKey, "PRAGMA journal_mode=WAL; CREATE TABLE t(x); SELECT count(*) FROM t"), "delete 0 ");
+  vfs->xOpen = open;
+}
+
 TEST_F(PageCodec, TakesKeysFromPragmasUrisAndTheThread) {
   Fill("short", 10);
   const std::string uri = "file:" + path + "?hexkey=73686f7274", count = "SELECT count(*) FROM t";
@@ -195,6 +213,20 @@ TEST_F(PageCodec, SurvivesAKeyThatComesTooLate) {
     }
     EXPECT_EQ(Ask(key), "12 ok ");
   }
+}
+
+TEST_F(PageCodec, SurvivesAKeyThatComesBeforeTheWalIsRead) {
+  std::optional<Database> db(std::in_place, path, kKey);
+  EXPECT_EQ((*db)("CREATE TABLE t(x); PRAGMA journal_mode=WAL"), "wal ");
+  {
+    Database other(path, kKey);
+    EXPECT_EQ(other("INSERT INTO t VALUES(1)"), "");
+    EXPECT_EQ((*db)("PRAGMA journal_mode=DELETE"), "error 5") << "but it has opened the WAL";
+  }
+  EXPECT_EQ(sqlite3_key(db->db, "late", 4), SQLITE_OK);
+  EXPECT_EQ((*db)("SELECT x FROM t"), "error 26");
+  db.reset();
+  EXPECT_EQ(Ask(kKey), "1 ok ");
 }
 
 TEST_F(PageCodec, ChangesKeys) {
@@ -240,6 +272,14 @@ TEST_F(PageCodec, HidesPagesWhileTheKeyChanges) {
   EXPECT_EQ(large, 3) << "the database, its journal and what lay between";
 }
 
+TEST_F(PageCodec, KeepsWhatOthersWroteWhenTheKeyChanges) {
+  Database db(path, kKey);
+  EXPECT_EQ(db("CREATE TABLE t(x); PRAGMA journal_mode=WAL; SELECT * FROM t"), "wal ");
+  EXPECT_EQ(Ask(kKey, "INSERT INTO t VALUES(1)"), "");
+  EXPECT_EQ(db.Rekey(kOther), SQLITE_OK);
+  EXPECT_EQ(db("SELECT count(*) FROM t"), "1 ");
+}
+
 TEST_F(PageCodec, WaitsForAWriterBeforeTheKeyChanges) {
   Fill(kKey, 10);
   Database db(path, kKey), writer(path, kKey);
@@ -281,6 +321,42 @@ TEST_F(PageCodec, KeepsTheOldKeyWhenAChangeFails) {
       }
       EXPECT_EQ(Ask(from), "2000 ok ");
     }
+}
+
+TEST_F(PageCodec, KeepsTheOldKeyWhileTheWalCannotBeRemoved) {
+  Fill(kKey, 10);
+  Database db(path, kKey);
+  EXPECT_EQ(db("PRAGMA journal_mode=WAL; INSERT INTO t VALUES(1)"), "wal ");
+  sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
+  const auto fail = [](const char*) {
+    errno = EACCES;
+    return -1;
+  };
+  vfs->xSetSystemCall(vfs, "unlink", sqlite3_syscall_ptr(+fail));
+  EXPECT_EQ(db.Rekey(kOther), SQLITE_READONLY_DIRECTORY);
+  vfs->xSetSystemCall(vfs, nullptr, nullptr);
+  EXPECT_EQ(Ask(kKey), "11 ok ");
+}
+
+TEST_F(PageCodec, HasTheNewKeyWhenTheFailureComesTooLate) {
+  Fill(kKey, 10);
+  Database db(path, kKey);
+  static bool failed;
+  failed = false;
+  // The journal's header is cleared, which completes the change, before the disk reports an error.
+  const auto write = [](int file, const void* bytes, size_t size, off_t at) -> ssize_t {
+    const ssize_t written = pwrite(file, bytes, size, at);
+    if (size != 28 || std::exchange(failed, true)) return written;
+    errno = EIO;
+    return -1;
+  };
+  sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
+  for (const char* call : {"pwrite", "pwrite64"}) vfs->xSetSystemCall(vfs, call, sqlite3_syscall_ptr(+write));
+  EXPECT_EQ(db.Rekey(kOther), SQLITE_OK);
+  vfs->xSetSystemCall(vfs, nullptr, nullptr);
+  EXPECT_TRUE(failed);
+  EXPECT_EQ(db("INSERT INTO t VALUES(1)"), "");
+  EXPECT_EQ(Ask(kOther), "11 ok ");
 }
 
 TEST_F(PageCodec, LosesNoCommittedRowWhenProcessesAreKilled) {

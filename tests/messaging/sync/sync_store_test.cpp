@@ -8,11 +8,14 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <csignal>
 #include <filesystem>
+#include <utility>
 
 #include "nolm/base/file.h"
 #include "nolm/idl/record.h"
+#include "tests/support/temp_folder.h"
 
 namespace {
 
@@ -30,13 +33,6 @@ SyncDataObject Object(std::int32_t biz_type, std::string data) {
 
 class SyncStore : public testing::Test {
  protected:
-  SyncStore() {
-    std::string name = (std::filesystem::temp_directory_path() / "sync.XXXXXX").string();
-    folder = mkdtemp(name.data());
-    file = folder + "/database/sync.sqlite";
-  }
-  ~SyncStore() override { nolm::base::RemoveTree(folder); }
-
   static std::string Texts(const std::optional<Objects>& objects) {
     if (!objects) return "unreadable";
     std::string texts;
@@ -45,7 +41,8 @@ class SyncStore : public testing::Test {
   }
 
   const std::string key = Store::Key({"alice", "halvern"}, "device");
-  std::string folder, file;
+  const TempFolder temp;
+  const std::string folder = temp.path, file = folder + "/database/sync.sqlite";
 };
 
 TEST_F(SyncStore, IsAQueueForEachBusinessType) {
@@ -151,6 +148,27 @@ TEST_F(SyncStore, TakesAllOrNothingWhenTheDiskFails) {
   EXPECT_TRUE(store.Put("sync", large));
   EXPECT_TRUE(store.Remove("sync", large));
   EXPECT_EQ(Texts(store.Next("sync", 70, 0, 200)), "small ");
+}
+
+TEST_F(SyncStore, DoesNotPassForDamagedWhenTheSystemRunsShort) {
+  Store store(folder, key);
+  ASSERT_EQ(store.Open(), 0);
+  sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
+  static int reason;
+  const auto fail = [](int, const void*, size_t, off_t) -> ssize_t {
+    errno = reason;
+    return -1;
+  };
+  for (const auto& [error, code] :
+       {std::pair{ENOSPC, SQLITE_FULL}, {EMFILE, SQLITE_NOMEM}, {EIO, SQLITE_IOERR}}) {
+    store.Close();
+    reason = error;
+    for (const char* call : {"pwrite", "pwrite64"})
+      vfs->xSetSystemCall(vfs, call, sqlite3_syscall_ptr(+fail));
+    EXPECT_EQ(store.Open(), code);
+    vfs->xSetSystemCall(vfs, nullptr, nullptr);
+    EXPECT_EQ(store.Open(), 0);
+  }
 }
 
 }  // namespace
