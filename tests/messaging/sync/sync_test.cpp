@@ -403,7 +403,9 @@ TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
     EXPECT_EQ(heard.Lines(), lines);
   };
   {
-    Session session(user.path, service, receivers);
+    SyncOptions options;
+    options.max_retry_count = 0;  // each question is put once
+    Session session(user.path, service, receivers, options);
     service->last_seq = 1000;
     heard_of({{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}}, {"a start", "a too long since 10", "a end 1"});
     EXPECT_EQ(service->asked.With("", 2), (std::vector<std::string>{"getState 30,31;10;10;center,1",
