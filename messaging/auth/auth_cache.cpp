@@ -1,7 +1,7 @@
 #include "messaging/auth/auth_cache.h"
 
 #include <algorithm>
-#include <chrono>
+#include <cstdlib>
 #include <map>
 #include <mutex>
 
@@ -36,16 +36,17 @@ std::string Scramble(std::string bytes) {
   return bytes;
 }
 
-std::int64_t Now() { return std::chrono::steady_clock::now().time_since_epoch() / std::chrono::seconds(1); }
-
-std::int64_t Time(const AuthUserKvModel& entry) {
-  const auto time = entry.values.find("token_time");
-  return time == entry.values.end() ? 0 : nolm::base::ToInt<std::int64_t>(time->second);
-}
+// The wall clock, since entries outlive the machine's uptime.
+std::int64_t Now() { return TimeUtil::GetTimeStamp() / 1000; }
 
 std::string Text(const AuthUserKvModel& entry, const char* name) {
   const auto value = entry.values.find(name);
   return value == entry.values.end() ? "" : value->second;
+}
+
+// In seconds. Negative when the clock was set back since, or isn't set yet: such an entry counts.
+std::int64_t Age(const AuthUserKvModel& entry, std::int64_t now) {
+  return now - std::max<std::int64_t>(nolm::base::ToInt<std::int64_t>(Text(entry, "token_time")), 0);
 }
 
 // Nothing when there is no file, or it doesn't read.
@@ -86,7 +87,7 @@ std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& use
     return {};
   }
   WQXAuthToken token{Text(entry->second, "access_token"), Text(entry->second, "refresh_token")};
-  *reason = Time(entry->second) > Now() - kValidSeconds && !token.accessToken.empty() ? 0 : 2;
+  *reason = Age(entry->second, Now()) < kValidSeconds && !token.accessToken.empty() ? 0 : 2;
   if (*reason == 0) return token;
   Log(kWarning, "[auth]auth cache expired, uid=", user.uid);
   return {};
@@ -97,20 +98,24 @@ bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& 
   AuthCacheModel cache = Load(folder_, user.uid).value_or(AuthCacheModel());
   const std::string key = UserIdConvert::ConvertToUserId(user);
   cache.users.erase(key);
+  const std::int64_t now = Now();
   if (cache.users.size() >= kMostUsers)
     cache.users.erase(
-        std::min_element(cache.users.begin(), cache.users.end(),
-                         [](const auto& a, const auto& b) { return Time(a.second) < Time(b.second); }));
+        std::max_element(cache.users.begin(), cache.users.end(), [now](const auto& a, const auto& b) {
+          return std::abs(Age(a.second, now)) < std::abs(Age(b.second, now));
+        }));
   cache.users[key].values = {{"access_token", token.accessToken},
                              {"refresh_token", token.refreshToken},
-                             {"token_time", nolm::base::Concat(Now())}};
+                             {"token_time", nolm::base::Concat(now)}};
   return Store(folder_, cache);
 }
 
 bool AuthCacheAccessor::RemoveAuthToken(const WQXUserId& user) const {
   std::lock_guard lock(ChangeMutex());
   auto cache = Load(folder_, user.uid);
-  return !cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0 || Store(folder_, *cache);
+  if (!cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0) return true;
+  // On a full disk the others lose theirs too, and are given new ones: who has signed out stays out.
+  return Store(folder_, *cache) || folder_.Remove(kFile);
 }
 
 }  // namespace tessmar::wqx

@@ -208,10 +208,10 @@ void WQXAuthServiceImpl::OnAuthChecked(SignIn sign_in, bool success, const Error
   if (KeepTokens(sign_in)) done.Succeed();
 }
 
-// The service has taken them. False when that was in an earlier sign-in.
+// The service has taken them. False when that was in an earlier sign-in, or the user has left since.
 bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   std::unique_lock lock(mutex_);
-  if (sign_in != sign_in_) return false;
+  if (!login_enabled_ || sign_in != sign_in_) return false;
   const WQXAuthToken token = token_;
   expired_reason_ = 0;
   lock.unlock();
@@ -232,6 +232,7 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
   Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) {
     Log(kInfo, "[auth]logout called, uid=", self.parts_.user.uid);
     ++self.logouts_;
+    self.late_logins_.clear();  // the last call counts
     const auto end = [weak = self.weak_from_this(), threads = self.parts_.threads, done] {
       threads->Post(WQXThreadService::BIZ, weak,
                     [done](WQXAuthServiceImpl& self) { self.Forget([done] { done.Succeed(); }); });
@@ -255,6 +256,7 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     token_ = {};
     expired_reason_ = 1;
     throttle_ = TokenThrottle(parts_.times);
+    refreshing_ = asks_later_ = false;
   }
   is_local_login_ = false;
   local_login_notified_ = false;
@@ -290,7 +292,7 @@ void WQXAuthServiceImpl::Kickout(const Done& done) {
 void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done) {
   const std::string& uid = parts_.user.uid;
   std::unique_lock lock(mutex_);
-  if (sign_in != sign_in_) return;
+  if (!login_enabled_ || sign_in != sign_in_) return;  // the user has left since
   const auto verdict = throttle_.Ask(Clock::now().time_since_epoch() / std::chrono::milliseconds(1));
   lock.unlock();
   if (verdict == TokenThrottle::kRefuse) {
@@ -332,9 +334,15 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
             Log(kError, "[auth]get token failed, code=", error.code, ",msg=", Printable(text), ",uid=", uid);
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
               // An error with a text for developers is none of the application's: it could not be asked.
-              login.Fail(error.developerMessage.empty() ? WQXError{0, 53, text} : error);
-              self.Tell([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(error.code, text); });
-              self.Count("gettokenfailed");
+              const bool asked = error.developerMessage.empty();
+              login.Fail(asked ? WQXError{0, 53, text} : error);
+              if (asked) {
+                self.Tell([&](WQXAuthListener& listener) { listener.OnGetAuthCodeFailed(error.code, text); });
+                self.Count("gettokenfailed");
+              } else {
+                std::lock_guard lock(self.mutex_);
+                self.throttle_ = TokenThrottle(self.parts_.times);
+              }
               self.AskLater(sign_in, reason);
             });
           },
@@ -398,8 +406,10 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
     if (!self) return Log(kError, "[auth] code=50,reason=auth is null.");
     {
       std::lock_guard lock(self->mutex_);
-      self->refreshing_ = false;  // a refusal from now on is one of the new tokens
-      if (!token.accessToken.empty() && sign_in == self->sign_in_) self->token_ = token;
+      if (sign_in == self->sign_in_) {
+        self->refreshing_ = false;  // a refusal from now on is one of the new tokens
+        if (!token.accessToken.empty()) self->token_ = token;
+      }
     }
     take(*self);
   };
@@ -449,7 +459,16 @@ void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReaso
 // When it is too early for a question, or the application has no tokens at the moment: a user without them
 // would never come back.
 void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
+  {
+    std::lock_guard lock(mutex_);
+    if (sign_in != sign_in_ || std::exchange(asks_later_, true)) return;
+  }
   const auto ask = [sign_in, reason](WQXAuthServiceImpl& self) {
+    {
+      std::lock_guard lock(self.mutex_);
+      if (sign_in != self.sign_in_) return;
+      self.asks_later_ = false;
+    }
     if (self.login_enabled_ && self.status_ != WQXConnectionStatus::CsAuthed)
       self.OnTokenExpired(sign_in, reason);
   };

@@ -78,7 +78,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool IsLoginEnabled() const { return login_enabled_; }
 
   /// `done` tells of the first registration; the link goes on trying whatever that was. While the user signs
-  /// out it waits.
+  /// out it waits, and another logout takes it back.
   void StartLogin(const Done& done);
   /// Forgets the tokens, whatever the service says to it.
   void Logout(const Done& done);
@@ -157,6 +157,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   TokenThrottle throttle_;
   int mismatches_ = 0;
   bool refreshing_ = false;  // a refresh token may count only once
+  bool asks_later_ = false;  // the application, again
   std::string refused_token_;
   Clock::time_point refused_time_;
   bool registers_later_ = false;  // with the refused token, once it may be tried again

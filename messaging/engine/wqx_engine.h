@@ -90,7 +90,7 @@ class WQXEngine {
   virtual void OnAppWillEnterForeground() = 0;
   virtual std::shared_ptr<WQXSettingService> GetSettingService() const = 0;
   virtual bool IsStarted() = 0;
-  /// The engine has started when the call returns, unless it fails.
+  /// The engine has started when the call returns, unless it fails or another start is still under way.
   virtual void Start(const std::shared_ptr<WQXEngineStartListener>& listener) = 0;
   virtual void Start(SuccessFunction on_success, FailureFunction on_failure) = 0;
   virtual void SetListener(const std::shared_ptr<WQXEngineListener>& listener) = 0;
@@ -113,8 +113,8 @@ class WQXEngine {
   static void ReleaseWQXEngine() { ::ReleaseWQXEngine(); }
   [[gnu::visibility("default")]] static void SetLogHandler(WQXLogLevel level,
                                                            const std::shared_ptr<WQXLogHandler>& handler);
-  /// Removes the folders of a user whom the engine doesn't have: first release him, and wait for that. His
-  /// tokens go with a logout. One of the functions is called on a thread of its own.
+  /// Removes the folders of a user whom no engine has: first release him, and wait for that. His tokens go
+  /// with a logout. One of the functions is called on a thread of its own.
   [[gnu::visibility("default")]] static void ResetUserData(const std::string& data_path,
                                                            const WQXUserId& user, SuccessFunction on_success,
                                                            FailureFunction on_failure);

@@ -1,6 +1,5 @@
 #include "messaging/engine/wqx_engine_ex.h"
 
-#include <atomic>
 #include <chrono>
 #include <future>
 #include <thread>
@@ -57,19 +56,7 @@ struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
 
 // ---- Life ----
 
-namespace {
-
-std::uint64_t NextGeneration() {
-  static std::atomic<std::uint64_t> last = 0;
-  return ++last;
-}
-
-}  // namespace
-
-WQXEngineEx::WQXEngineEx()
-    : generation_(NextGeneration()),
-      engine_(std::make_shared<Engine>()),
-      threads_(engine_->impl->threads()) {}
+WQXEngineEx::WQXEngineEx() : engine_(std::make_shared<Engine>()), threads_(engine_->impl->threads()) {}
 
 std::shared_ptr<WQXEngineEx::Engine> WQXEngineEx::engine() const {
   std::lock_guard lock(mutex_);
@@ -273,8 +260,8 @@ void WQXEngine::ResetUserData(const std::string& data_path, const WQXUserId& use
     if (data_path.empty()) return Refuse("[wqx]", done, 150, "data_path is empty");
     if (!nolm::base::IsEntryName(user.uid) || !nolm::base::IsEntryName(user.domain))
       return Refuse("[wqx]", done, 150, "user_id is invalid");
-    const auto engine = HoldWQXEngine();
-    if (engine && engine->GetWQXManager(user)) return Refuse("[wqx]", done, 151, "the user is running");
+    const auto engine = LongLinkUse::Owner();  // which may be the room engine's
+    if (engine && engine->FindUser(user)) return Refuse("[wqx]", done, 151, "the user is running");
     if (!XOJUserDataPathManager::ResetUserData(data_path, user))
       return Refuse("[wqx]", done, 152, "Failed to reset user data");
     done.Succeed();

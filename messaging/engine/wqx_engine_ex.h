@@ -21,8 +21,6 @@ class WQXEngineEx final : public WQXEngine {
 
   /// Ends the engine, and waits for that, three seconds at the most; not at all on one of its own threads.
   void Shutdown();
-  /// No two engines of a process have the same.
-  std::uint64_t generation() const { return generation_; }
   // None after the release
   std::shared_ptr<WQXSettingServiceEx> GetSettingServiceEx() const;
   std::shared_ptr<WQXThreadService> GetThreadService() const { return engine() ? threads_ : nullptr; }
@@ -54,7 +52,6 @@ class WQXEngineEx final : public WQXEngine {
   std::shared_ptr<Engine> engine() const;
   void SetForeground(bool foreground);
 
-  const std::uint64_t generation_;
   mutable std::mutex mutex_;
   std::shared_ptr<Engine> engine_;
   const std::shared_ptr<WQXThreadService> threads_;

@@ -41,10 +41,11 @@ Uses& TheUses() {
 
 // ---- The long link of the process ----
 
-std::unique_ptr<LongLinkUse> LongLinkUse::Begin(const Settings& settings) {
+std::unique_ptr<LongLinkUse> LongLinkUse::Begin(std::weak_ptr<WQXEngineImpl> owner,
+                                                const Settings& settings) {
   std::unique_lock lock(TheUses().mutex);
   if (TheUses().current) return nullptr;
-  std::unique_ptr<LongLinkUse> use(new LongLinkUse);
+  std::unique_ptr<LongLinkUse> use(new LongLinkUse(std::move(owner)));
   TheUses().current = use.get();
   ++TheUses().count;
   lock.unlock();
@@ -53,6 +54,11 @@ std::unique_ptr<LongLinkUse> LongLinkUse::Begin(const Settings& settings) {
                                                 std::make_shared<nolm::ryx::OverPellumConfig>());
   NolmConfig::GetInstance()->Setup();
   return use;
+}
+
+std::shared_ptr<WQXEngineImpl> LongLinkUse::Owner() {
+  std::lock_guard lock(TheUses().mutex);
+  return TheUses().current ? TheUses().current->owner_.lock() : nullptr;
 }
 
 void LongLinkUse::Apply(const Settings& settings) {
@@ -130,7 +136,7 @@ WQXError WQXEngineImpl::StartNow() {
   if (ended_) return kNoEngine;
   const Settings settings = settings_;
   lock.unlock();
-  auto use = LongLinkUse::Begin(settings);
+  auto use = LongLinkUse::Begin(weak_from_this(), settings);
   if (!use) {
     Log(kError, "[wqx]the long link belongs to another engine");
     return {0, 10, "the long link belongs to another engine"};
@@ -154,10 +160,7 @@ void WQXEngineImpl::MakeUser(const WQXUserId& id, std::shared_ptr<UserSide> side
 void WQXEngineImpl::MakeUser(const WQXUserId& id, std::shared_ptr<UserSide> side, Steps steps,
                              const Made& made) {
   threads_->Post(WQXThreadService::BIZ, weak_from_this(), [=](WQXEngineImpl& self) {
-    if (!self.started_) {
-      made.Fail({0, 12, "engine not start."});
-      return;
-    }
+    if (!self.started_) return;  // it has ended, and `made` fails with that
     const UserPtr user = self.users_.Create(id, made, [&] {
       if (steps.before) steps.before();
       const auto user =
@@ -196,14 +199,15 @@ std::int64_t WQXEngineImpl::GetServerTimeClock() {
 }
 
 void WQXEngineImpl::End(Done done) {
+  {
+    std::lock_guard lock(mutex_);
+    ended_ = true;
+    started_ = false;
+    if (long_link_) long_link_->Leave();  // now, since the next engine may start behind this call
+  }
   threads_->RunDelayTask(
       WQXThreadService::BIZ,
       [self = shared_from_this(), done] {
-        std::unique_lock lock(self->mutex_);
-        self->ended_ = true;
-        self->started_ = false;
-        if (self->long_link_) self->long_link_->Leave();
-        lock.unlock();
         Log(kInfo, "[wqx]all managers release begin");
         for (const auto& [id, user] : self->users_.ReleaseAll()) user->End(Done(nullptr, nullptr, {}));
         // Behind the ends of the users, which follow on this thread and on the next.

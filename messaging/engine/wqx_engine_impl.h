@@ -4,6 +4,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "messaging/engine/backend.h"
@@ -13,12 +14,15 @@
 
 namespace tessmar::wqx {
 
+class WQXEngineImpl;
+
 /// The long link's settings and threads, which exist once in a process. An engine begins with them and leaves
 /// them when its users are gone; the last one takes them along.
 class LongLinkUse {
  public:
   /// Nothing while another engine has them.
-  static std::unique_ptr<LongLinkUse> Begin(const Settings& settings);
+  static std::unique_ptr<LongLinkUse> Begin(std::weak_ptr<WQXEngineImpl> owner, const Settings& settings);
+  static std::shared_ptr<WQXEngineImpl> Owner();  // the engine that has them, if any
   ~LongLinkUse();
 
   static void Apply(const Settings& settings);  // to the connections that come next
@@ -26,7 +30,9 @@ class LongLinkUse {
   void Leave();
 
  private:
-  LongLinkUse() = default;
+  explicit LongLinkUse(std::weak_ptr<WQXEngineImpl> owner) : owner_(std::move(owner)) {}
+
+  const std::weak_ptr<WQXEngineImpl> owner_;
 };
 
 /// From any thread. Outcomes come on the business thread. Lives in a shared pointer, and is ended before that

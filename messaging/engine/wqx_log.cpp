@@ -1,6 +1,8 @@
 #include "messaging/engine/wqx_log.h"
 
 #include <algorithm>
+#include <atomic>
+#include <cstdio>
 #include <functional>
 #include <iterator>
 #include <mutex>
@@ -46,7 +48,13 @@ void Deliver(int level, const std::string& text) {
     std::lock_guard lock(TheSlot().mutex);
     sink = TheSlot().sink;
   }
-  if (sink->handler && level >= sink->level) sink->handler(level, text);
+  if (!sink->handler || level < sink->level) return;
+  try {
+    sink->handler(level, text);
+  } catch (...) {  // logging that would come back here
+    static std::atomic<bool> told = false;
+    if (!told.exchange(true)) std::fputs("[wqx]the log handler threw\n", stderr);
+  }
 }
 
 void DeliverFromLongLink(int level, std::int64_t, const char* text, std::size_t length) {

@@ -1,5 +1,7 @@
 #include "messaging/engine/wqx_manager_impl.h"
 
+#include <chrono>
+#include <thread>
 #include <utility>
 
 #include "messaging/engine/long_link_call.h"
@@ -123,13 +125,16 @@ void WQXManagerImpl::Close(const Done& done) {
     services->auth->Close();
     agent = services->link->Shutdown();
   }
-  // Whoever drops the link waits until all that it carried has had its outcome.
+  // Whoever drops the link last waits until all that it carried has had its outcome. That has to happen here,
+  // and not to callers who are in the middle of a request and hold it too.
   threads_->RunDelayTask(
       WQXThreadService::IO,
       [services = std::move(services), agent = std::move(agent), threads = threads_, uid = id_.uid,
        done]() mutable {
         if (services && services->sync) services->sync->Close();
         services = nullptr;
+        for (int i = 0; agent.use_count() > 1 && i < 1000; ++i)  // a second, for all users share this thread
+          std::this_thread::sleep_for(std::chrono::milliseconds(1));
         agent = nullptr;
         Log(kInfo, "[wqx]manager release called. uid=", uid);
         // Behind what the user's side is still being told.

@@ -120,12 +120,13 @@ class WQXEnginePub final : public WQXPubEngine {
   const std::shared_ptr<WQXEngineEx> engine_;
 };
 
-// One for each engine that there was: callers may still hold its address.
+// One for each engine that there was: callers may still hold its address. It holds the engine, so that no
+// later one gets that address.
 WQXPubEngine* Wrap(const std::shared_ptr<WQXEngineEx>& engine) {
   static std::mutex& mutex = *new std::mutex;
-  static auto& wrappers = *new std::map<std::uint64_t, std::unique_ptr<WQXEnginePub>>;
+  static auto& wrappers = *new std::map<std::shared_ptr<WQXEngineEx>, std::unique_ptr<WQXEnginePub>>;
   std::lock_guard lock(mutex);
-  auto& wrapper = wrappers[engine ? engine->generation() : 0];
+  auto& wrapper = wrappers[engine];
   if (!wrapper) wrapper = std::make_unique<WQXEnginePub>(engine);
   return wrapper.get();
 }

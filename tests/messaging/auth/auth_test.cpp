@@ -1,12 +1,16 @@
 // What the sign-in keeps and how often it asks.
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
+
+#include <csignal>
 
 #include "messaging/auth/auth_cache.h"
 #include "messaging/auth/wqx_auth_service_impl.h"
 #include "messaging/engine/wqx_helpers.h"
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
+#include "nolm/idl/model.h"
 #include "tests/support/temp_folder.h"
 
 namespace tessmar::wqx {
@@ -85,6 +89,52 @@ TEST(AuthCache, KeepsTheTokensOfTwentyUsers) {
   EXPECT_EQ(nolm::base::ReadFile(file), "damaged");
   EXPECT_TRUE(cache.SetAuthToken(user(4), {"new", "r"}));
   EXPECT_EQ(access(user(4)), "new r");
+
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full{0, limit.rlim_max};  // like a disk that is full
+  setrlimit(RLIMIT_FSIZE, &full);
+  EXPECT_TRUE(cache.RemoveAuthToken(user(4)));
+  setrlimit(RLIMIT_FSIZE, &limit);
+  EXPECT_EQ(access(user(4)), "reason 1");
+}
+
+TEST(AuthCache, TokensCountForThirtyDaysOfTheWallClock) {
+  struct Entry {
+    nolm::idl::StringMap values;
+  };
+  struct Content {
+    std::map<std::string, Entry> users;
+  } content;
+  constexpr std::int64_t kDay = 24 * 3600;
+  const auto add = [&](const std::string& uid, std::int64_t age) {
+    const std::string time = nolm::base::Concat(TimeUtil::GetTimeStamp() / 1000 - age);
+    content.users[uid + "@d"].values = {{"access_token", "a"}, {"refresh_token", "r"}, {"token_time", time}};
+  };
+  add("young", 29 * kDay);
+  add("old", 31 * kDay);
+  // These have signed in before the clock was set back.
+  for (int i = 10; i < 28; ++i) add(nolm::base::Concat("later-", i), -400 * kDay);
+  std::string bytes;
+  nolm::idl::Pack(content, &bytes);
+  const std::string_view key = AuthCacheAccessor::kFile;
+  for (std::size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i % key.size()];
+  const TempFolder folder;
+  ASSERT_TRUE(nolm::base::ReplaceFile(folder.path + "/" + AuthCacheAccessor::kFile, bytes));
+
+  const AuthCacheAccessor cache(folder.path);
+  const auto reason = [&cache](const std::string& uid) {
+    WQXAuthTokenExpiredReason reason;
+    cache.GetAuthToken({uid, "d"}, &reason);
+    return reason;
+  };
+  EXPECT_EQ(reason("young"), 0);
+  EXPECT_EQ(reason("old"), 2);
+  EXPECT_EQ(reason("later-10"), 0);
+  EXPECT_TRUE(cache.SetAuthToken({"new", "d"}, {"a", "r"}));
+  EXPECT_EQ(reason("later-10"), 1);  // the one to go for it
+  EXPECT_EQ(reason("young"), 0);
 }
 
 }  // namespace

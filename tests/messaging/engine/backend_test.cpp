@@ -3,6 +3,7 @@
 
 #include <future>
 
+#include "messaging/engine/wqx_engine.h"
 #include "messaging/engine/wqx_engine_impl.h"
 #include "nolm/base/crypto.h"
 #include "nolm/ryx/user_agent.h"
@@ -101,6 +102,17 @@ TEST_F(MessagingBackend, RefusedTokensAreExchangedOnceElseTheApplicationIsAsked)
   End(next);
 }
 
+TEST_F(MessagingBackend, TheFilesOfAUserWhoIsThereStay) {
+  const auto engine = StartEngine();
+  const auto user = MakeUser(*engine, std::make_shared<Side>());
+  std::promise<int> code;
+  WQXEngine::ResetUserData(
+      data.path, {"u", "d"}, [&] { code.set_value(0); },
+      [&](const WQXError& error) { code.set_value(error.code); });
+  EXPECT_EQ(code.get_future().get(), 151);
+  End(engine);
+}
+
 // With uploads open, several connections are refused at once.
 TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
   const auto engine = StartEngine();
@@ -156,6 +168,23 @@ TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchangedButAskedForThreeTimes
   End(engine);
 }
 
+TEST_F(MessagingBackend, AnApplicationWithoutTokensIsAskedAgainNowAndThen) {
+  times.ask = times.ask_interval = 0;
+  times.most_interval = 50;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [](auto, auto reply) { reply.Fail({.code = 7, .reason = "not now"}); };
+  const auto user = MakeUser(*engine, side);
+  for (std::size_t i = 1; i <= 5; ++i) {  // which doesn't make it five times as often
+    user->Login();
+    side->journal.With("no token 7 not now", i);
+  }
+  const auto begin = std::chrono::steady_clock::now();
+  side->journal.With("token?", side->journal.With("token?").size() + 5);
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(4 * times.most_interval));
+  End(engine);
+}
+
 TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   times.logout = 300;
   const auto engine = StartEngine();
@@ -174,9 +203,12 @@ TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   side->journal.With("status 4", 2);
   EXPECT_EQ(side->journal.With("local login").size(), 2u);
   user->Logout(Note(journal, "logged out"));
-  journal.With("logged out", 2);
+  user->Login();
+  user->Logout(Note(journal, "logged out"));  // the last call counts
+  journal.With("logged out", 3);
   EXPECT_FALSE(user->IsLocalLogin());
   End(engine);
+  EXPECT_EQ(side->journal.With("token?").size(), 2u);
 
   const auto next = StartEngine();
   EXPECT_FALSE(MakeUser(*next, side)->IsLocalLogin());
@@ -214,6 +246,25 @@ TEST_F(MessagingBackend, AnAnswerThatComesAfterTheLogoutSignsNobodyIn) {
   End(engine);
   EXPECT_TRUE(service.Received("/reg").empty());
   EXPECT_FALSE(std::filesystem::exists(data.path + "/kimbo.tarnd"));
+}
+
+// The link may have been about to tell them.
+TEST_F(MessagingBackend, NewsOfTheLinkThatComeAfterTheLogoutSignNobodyIn) {
+  times.ask = 0;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  user->Logout(Note(journal, "logged out"));
+  journal.With("logged out", 1);
+  const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
+  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""});
+  services->auth->DidConnectionChanged(nolm::ryx::RyxConnectionStatus::Authed);
+  side->journal.With("status 4", 2);
+  EXPECT_FALSE(user->IsLocalLogin());
+  EXPECT_EQ(side->journal.With("local login").size(), 1u);
+  EXPECT_EQ(side->journal.With("token?").size(), 1u);
+  End(engine);
 }
 
 TEST_F(MessagingBackend, PushesOfTheServiceReachTheUser) {
@@ -261,7 +312,12 @@ TEST_F(MessagingBackend, CarriesTheCallsOfModules) {
   service.Disturb("/r/Adaptor/RoomInteract/enterRoom", room_service::Reply::kLose);
   call("RoomInteract/enterRoom", room::EnterRoomReq{"lobby", "Alice", "", {}});
   service.WaitFor("/r/Adaptor/RoomInteract/enterRoom", 2);
+  // Somebody is in the middle of a request, and mustn't be the one who waits for the outcomes of all.
+  auto agent = std::static_pointer_cast<WQXManagerImpl>(user)->services()->link->GetUserAgent();
   user->End(Note(journal, "left"));
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  EXPECT_TRUE(journal.With("left").empty());
+  agent = nullptr;
   EXPECT_EQ(journal.With("left", 1), Lines{"left"});
   EXPECT_EQ(journal.With("failure", 2).size(), 2u);
   End(engine);

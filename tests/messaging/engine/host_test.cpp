@@ -334,8 +334,11 @@ TEST_F(HostedEngine, UsageIsTracked) {
   engine->GetSettingService()->SetAuthTokenCallback(WQXSettingService::AuthTokenFunction());
   const auto other = MakeUser(*engine, {"other", "d"});
   other->GetUtService()->AddListener(listener);
-  other->GetAuthService()->Login();
-  EXPECT_EQ(usage.With("fail", 2)[1], "fail quorva_login 52 token expired get_token is null 0 testtest");
+  for (std::size_t i = 1; i < 3; ++i) {  // nobody is asked, so it never is too early
+    other->GetAuthService()->Login();
+    EXPECT_EQ(usage.With("fail", i + 1)[i],
+              "fail quorva_login 52 token expired get_token is null 0 testtest");
+  }
   WQXEngine::ReleaseWQXEngine();  // who has been told of a record may still be using the journal
 }
 
@@ -370,7 +373,12 @@ TEST_F(HostedEngine, TheLongLinkBelongsToOneEngine) {
   WQXEngine::ReleaseWQXEngine();
   other->Start(Note(journal, "again"));
   EXPECT_EQ(journal.With("again", 1), Lines{"again"});
+  std::promise<void> go;
+  other->threads()->RunTask(WQXThreadService::BIZ, [&go] { go.get_future().wait(); });
   other->End(Note(journal, "ended"));
+  journal.Clear();
+  Start(*Create());  // which doesn't wait for the end of that one
+  go.set_value();
   journal.With("ended", 1);
 }
 

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <stdexcept>
 #include <thread>
 #include <vector>
 
@@ -62,6 +63,12 @@ TEST(WqxLog, BothLibrariesReachTheHandlerFromTheLevelOn) {
   EXPECT_TRUE(lines.empty());
   early.Error("heard");
   EXPECT_EQ(lines.size(), 1);
+
+  struct Thrower : WQXLogHandler {
+    void OnLog(WQXLogLevel, const std::string&) override { throw std::runtime_error("not our fault"); }
+  };
+  SetLogHandler(WQXLogLevel::debug, std::make_shared<Thrower>());
+  EXPECT_NO_THROW(Heard());
 
   SetLogHandler(WQXLogLevel::debug, nullptr);
   EXPECT_EQ(Heard(), "");
