@@ -454,8 +454,14 @@ class Console final : public TEQORoomEngineDelegate,
       pusher->startLocalPreviewWithOptions(TEQOLivePusherOptions::defaultOptions());
       pusher->startLiveStreaming();
     } else if (what == "stop") {
-      Expect({"pusher", {{TEQOLivePusherEventLiveDestroyed, ""}}, answer});
-      pusher->stopLiveStreaming();
+      // Nothing would come for a room without a live.
+      channel_->getRoomDetail([this, pusher, answer](const std::optional<TEQORoomBasicInfo>& room) {
+        const auto plugins = room.value_or(TEQORoomBasicInfo()).pluginInstanceInfo.instanceList;
+        const auto is_live = [](const auto& plugin) { return plugin.pluginId == "live"; };
+        if (std::none_of(plugins.begin(), plugins.end(), is_live)) return answer.Fail("no live");
+        Expect({"pusher", {{TEQOLivePusherEventLiveDestroyed, ""}}, answer});
+        pusher->stopLiveStreaming();
+      });
     } else {
       answer.Fail("usage: live start|stop");
     }

@@ -15,6 +15,7 @@ namespace {
 
 constexpr const char* kNoStorage = "Failed to load TEQODocumentStrovaWrapper class.";
 constexpr const char* kNoResult = "The transfer ended without a result.";
+constexpr const char* kLeft = "The room was left.";
 
 std::string FormatText(std::int64_t format) {
   constexpr const char* texts[] = {"jpg", "png", "pdf"};
@@ -98,6 +99,7 @@ void TEQODocument::convertDocumentFormat(
     const std::string& documentID, std::int64_t toType,
     std::function<void(const std::string&, const std::vector<std::string>&)> onSuccess, OnFailure onFailure) {
   std::unique_lock lock(mutex_);
+  if (!hears_) return Later(std::move(onFailure), std::string(kLeft));
   if (std::exchange(isConvertingFormat_, false))
     return Later(std::move(onFailure), std::string("pleas wait for current converting finished."));
   isConvertingFormat_ = true;
@@ -136,12 +138,13 @@ void TEQODocument::Fail(const ConversionPtr& conversion, const std::string& mess
 
 TEQODocument::ConversionPtr TEQODocument::Take(const std::string& target) {
   const std::lock_guard lock(mutex_);
-  if (conversions_.empty()) return nullptr;
-  auto found = std::ranges::find(conversions_, target, [](const auto& each) { return each->target; });
-  if (found == conversions_.end() || target.empty()) found = conversions_.end() - 1;
-  const ConversionPtr conversion = *found;
-  conversions_.erase(found);
-  isConvertingFormat_ = false;
+  ConversionPtr conversion;
+  for (const auto& each : conversions_) {
+    const bool named = !target.empty() && each->target == target;
+    if (named || target.empty() || each->target.empty()) conversion = each;
+    if (named) break;
+  }
+  if (std::erase(conversions_, conversion)) isConvertingFormat_ = false;
   return conversion;
 }
 
@@ -169,11 +172,11 @@ void TEQODocument::notifyCompletionOfDocumentFormatConversion(const std::string&
 
 void TEQODocument::End() {
   std::unique_lock lock(mutex_);
-  isConvertingFormat_ = false;
+  hears_ = isConvertingFormat_ = false;
   auto ended = std::exchange(conversions_, {});
   lock.unlock();
   if (ended.empty()) return;
   platform::MainQueue().Post([ended = std::move(ended)] {
-    for (const auto& conversion : ended) conversion->outcome.Fail("The room was left.");
+    for (const auto& conversion : ended) conversion->outcome.Fail(kLeft);
   });
 }

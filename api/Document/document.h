@@ -13,8 +13,12 @@ class TEQODocument final : public TEQODocumentProtocol, public std::enable_share
   explicit TEQODocument(std::shared_ptr<halvern::Room> room) : room_(std::move(room)) {}
   ~TEQODocument() override { End(); }
 
-  /// The service tells no more of conversions: they fail. The rest goes on.
+  /// The service tells no more of conversions: they fail, until the user returns. The rest goes on.
   void End();
+  void Return() {
+    const std::lock_guard lock(mutex_);
+    hears_ = true;
+  }
   /// `notice` is the service's JSON text.
   void notifyCompletionOfDocumentFormatConversion(const std::string& notice);
 
@@ -36,12 +40,14 @@ class TEQODocument final : public TEQODocumentProtocol, public std::enable_share
   };
   using ConversionPtr = std::shared_ptr<Conversion>;
 
-  /// Takes one from the list: the one that makes this document, else the latest. Null without any.
+  /// Takes one from the list: the one that makes this document, else the latest that may do so. Null when
+  /// somebody else in the room has it made.
   ConversionPtr Take(const std::string& target);
   void Fail(const ConversionPtr& conversion, const std::string& message);
 
   const std::shared_ptr<halvern::Room> room_;  // the first visit's: a document outlasts it
   std::mutex mutex_;
   std::vector<ConversionPtr> conversions_;
+  bool hears_ = true;                // of conversions, as the user is in the room
   bool isConvertingFormat_ = false;  // the next conversion is refused
 };

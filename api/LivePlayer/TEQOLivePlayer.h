@@ -1,4 +1,17 @@
 // Plays the live stream of a room.
+//
+// The engine that comes along shows nothing. A host brings its own as a class that it registers with
+// `platform::RegisterClass`: TEQOLivePlayerEngineWrapper answers `createPlayer` with a new engine, which has
+//   setDelegate: takes the player, to be held weakly
+//   setPlayerView:, setLowDelay:, setContentMode:
+//   startWithMediaURL: takes an address whose query may hold keys: never log it
+//   pause, resume, stop, refresh, snapshot, toggleMuted, volume, setVolume:
+// and tells its delegate, on any thread, of
+//   onLivePlayerEnginePrepareDone
+//   onLivePlayerEngineFirstRenderedStartWithInfo:, which takes what event 4 tells
+//   onLivePlayerEngineVideoRendered, with every frame
+//   onLivePlayerEngineVideoSizeChanged:height:, onLivePlayerEngineImageSnapshot:
+//   onLivePlayerEngineLoadingStart, onLivePlayerEngineLoadingEnd, onLivePlayerEngineErrorCode:errorMessage:
 #pragma once
 #include <cstdint>
 #include <memory>

@@ -66,6 +66,7 @@ void TEQOLivePlayer::Show(const Live& live) {
 }
 
 void TEQOLivePlayer::Play(const std::string& url, const std::string& protocol, const std::string& backup) {
+  plays_ = true;
   mediaURL_ = url;
   backupMediaURL_ = backup;
   const auto engine = Engine();
@@ -90,6 +91,7 @@ void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
   if (url.empty() || url == mediaURL_()) return;
   stop();
+  plays_ = true;
   mediaURL_ = url;
   halvern::ReportPlaying(url, ProtocolOf(url));
   Engine()->Call("startWithMediaURL:", url);
@@ -114,11 +116,13 @@ void TEQOLivePlayer::pause() {
 }
 
 void TEQOLivePlayer::resume() {
+  plays_ = true;
   Command("resume");
   StartTiming();
 }
 
 void TEQOLivePlayer::stop() {
+  plays_ = false;
   backupMediaURL_ = "";
   Command("stop");
   EndTiming();
@@ -193,6 +197,7 @@ const platform::Operations& TEQOLivePlayer::operations() const {
 }
 
 void TEQOLivePlayer::FirstFrame(const platform::Dict& info) {
+  if (!plays_) return;  // the host has stopped it meanwhile
   StartTiming();
   Event(TEQOLivePlayerEventFirstFrameRendered, info);
   halvern::ReportFirstFrame(info, "live", room_->liveID(), {{"hw_decode", "1"}});
@@ -207,7 +212,7 @@ void TEQOLivePlayer::LoadingStart() {
 void TEQOLivePlayer::LoadingEnd() {
   Event(TEQOLivePlayerEventLoadingEnded);
   Report(PlayerReport::kLoadingEnded);
-  PlayerSample().status = 1;
+  PlayerSample().status = plays_;
 }
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {

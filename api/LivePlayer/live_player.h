@@ -29,7 +29,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void pause() override;
   void resume() override;
   void stop() override;
-  void refresh() override { Command("refresh"); }
+  void refresh() override { plays_ = true, Command("refresh"); }
   void refreshWithMediaURL(const std::string& url) override;
   void snapshotAsync() override { Command("snapshot"); }
   void toggleMuted() override { Command("toggleMuted"); }
@@ -59,6 +59,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   mutable TEQOAtomic<std::shared_ptr<platform::Object>> playerView_;  // null until somebody needs it
   std::atomic<std::int64_t> contentMode_ = 0;
   std::atomic<bool> lowDelay_ = true;
+  std::atomic<bool> plays_ = false;  // as the host wants it; the engine may still tell of pictures
   TEQOAtomic<std::string> mediaURL_;
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it

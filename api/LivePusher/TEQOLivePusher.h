@@ -104,7 +104,7 @@ class TEQOLivePusherProtocol {
   virtual void restartLiveStreaming() = 0;
   virtual void pauseLiveStreaming() = 0;
   virtual void resumeLiveStreaming() = 0;
-  /// The live itself ends with event 11, unless it is to be kept for another stream.
+  /// The live itself, if there is one, ends with event 11, unless it is to be kept for another stream.
   virtual void stopLiveStreaming(bool destroyLive = true) = 0;
   /// Changes what is given. Nothing given at all is refused.
   virtual void updateLiveBusinessOptions(const std::optional<TEQOLivePusherLiveBusinessOptions>& options,

@@ -84,6 +84,7 @@ void TEQOLivePusher::startLiveStreaming() {
   TEQOLogDebug("TEQOLivePusher::startLiveStreaming.");
   if (room_->left) return;  // nobody would end it
   const std::uint64_t wish = ++wish_;
+  streams_ = true;
   const std::string live = room_->liveID();
   if (!live.empty()) return Push(wish, live);
   const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;
@@ -123,6 +124,7 @@ void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
 
 // The service publishes a live once its stream is there, so that no viewer finds nothing.
 void TEQOLivePusher::StreamingStarted() {
+  if (!streams_) return;  // the host has stopped it meanwhile
   sample_->status = 1;
   TEQOMonitorHubManager::sharedInstance()->setLivePusherModel(sample_);
   const std::string live = liveID_();
@@ -138,6 +140,7 @@ void TEQOLivePusher::StreamingStarted() {
 void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
   TEQOLogDebug("TEQOLivePusher::stopLiveStreaming(%d).", destroyLive);
   ++wish_;
+  streams_ = false;
   if (const auto engine = engine_()) engine->Call("stopLiveStreaming");
   sample_->status = 0;
   const std::string live = LiveID();
@@ -146,7 +149,7 @@ void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
                          Then([this, live](const tessmar::room::DestroyLiveRsp&) {
                            TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
                            liveID_.Replace(live, "");
-                           room_->liveID.Replace(live, "");  // the next start makes another one
+                           room_->liveID.Destroyed(live);  // the next start makes another one
                            Event(TEQOLivePusherEventLiveDestroyed);
                          }),
                          Fails(TEQOLivePusherErrorFailedToDestroyLive));

@@ -86,6 +86,7 @@ void TEQORoomChannel::Entered(const RoomPtr& room) {
     const std::lock_guard lock(mutex_);
     if (room->left) return;
     entered_ = true;
+    if (const auto& document = std::get<std::shared_ptr<TEQODocument>>(components_)) document->Return();
   }
   const auto self = shared_from_this();
   if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) {
@@ -148,7 +149,10 @@ void TEQORoomChannel::leaveRoom() {
   // The service knows users, not channels: when another one has come into the room, the user stays there.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   if (ext && !ext->RemoveListener(roomID_, this) && ext->HasListener(roomID_)) return Left();
-  TEQOMonitorHubManager::sharedInstance()->stopMonitoring();
+  // Telemetry speaks of the room that was entered last, which may be the next one by now.
+  const auto telemetry = TEQOMonitorHubManager::sharedInstance();
+  const auto monitored = telemetry->configModel();
+  if (monitored.roomID == roomID_ && monitored.userID == userID_) telemetry->stopMonitoring();
   const auto self = shared_from_this();
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, [self](const LeaveRoomRsp&) { self->Left(); },

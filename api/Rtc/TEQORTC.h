@@ -1,5 +1,28 @@
 // Co-hosting: some of the people in a room see and hear each other in its conference, and its owner can relay
 // that as the room's live stream and record it.
+//
+// The engine that comes along shows nothing. A host brings its own as a class that it registers with
+// `platform::RegisterClass`: TEQORTCEngineWrapper answers `createRTCEngine` with a new engine, which has
+//   setDelegate: takes the component, to be held weakly
+//   joinChannelWithConfig: takes an object that answers conferenceID, userID, userNick, appId, gslb, token,
+//     nonce, timestamp, audioOnlyModeEnabled, dualStreamPublished and videoDimensions. The token is never to
+//     be logged.
+//   leaveChannel, destroyEngine, localView, setVideoDimensions:, setAudioOnlyMode:
+//   muteLocalMicphone:, muteLocalCamera:, muteRemoteAudioPlaying:remotePeer:, muteAllRemoteAudioPlaying:,
+//     startScreenShare: and stopScreenShare, which answer 0 or what is wrong
+//   what TEQORTCProtocol has under the same name: toggleLocalCamera, previewMirrorEnabled with its setter,
+//     subscribeRemoteAudioStream:fromUser: and so on
+// and tells its delegate, on any thread, of
+//   reportJoinChannelSucceeded:errorCode:, reportLeaveChannelSucceeded:errorCode:, onRTCEngineError:message:
+//   onRTCEngineNetworkConnectionLost, onRTCEngineNetworkReconnectStart, onRTCEngineNetworkReconnectSuccess,
+//     onRTCEngineNetworkConnectFailed, onRTCEngineNetworkQualityChanged:upNetworkQuality:downNetworkQuality:
+//   onRTCEngineRemoteUserOnlineNotify:userInfo: with {"displayName", "hasCameraMaster", "hasAudio",
+//     "hasScreenSharing"}, onRTCEngineRemoteUserOfflineNotify:reason:
+//   onRTCEngineUserVideoMuted:videoMuted:, onRTCEngineUserAudioMuted:audioMuted:, onRTCEngineActiveSpeaker:,
+//     onRTCEngineAudioVolumeCallback:totalVolume:
+//   onRemotePeerCameraViewAvailable:view:, onRemotePeerCameraViewUnavailable:,
+//     onFirstRemoteCameraVideoFrameDrawn:, the same three with ScreenShare for Camera, onLocalPreviewStarted
+//   onRTCEngineLocalVideoStatistics:, onRTCEngineLocalAudioStatistics:, for telemetry
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -95,7 +118,8 @@ class HALVERN_API TEQORTCDelegate {
 };
 
 /// From the room channel, which also hears TEQORoomMessageConferenceChanged when somebody applies, is
-/// invited, joins or leaves.
+/// invited, joins or leaves. Its data is {"confInfoModel": {"userList": [{"userId", "status", …}], …}}, with
+/// status 2 for who is invited and 3 for who is in the conference.
 class TEQORTCProtocol {
  public:
   using OnSuccess = std::function<void()>;
@@ -139,6 +163,7 @@ class TEQORTCProtocol {
   virtual void muteAllRemoteMicphone(bool mute, OnSuccess onSuccess, OnFailure onFailure) = 0;
 
   virtual void subscribeRemoteAudioStream(bool subscribe, const std::string& fromUser) = 0;
+  /// `type`: the large or the small stream, by the engine's numbers.
   virtual void subscribeRemoteVideoStream(bool subscribe, std::int64_t type, const std::string& fromUser) = 0;
   virtual void subscribeRemoteScreenShareStream(bool subscribe, const std::string& fromUser) = 0;
 
@@ -161,8 +186,9 @@ class TEQORTCProtocol {
 
   // ---- For those who only watch: the conference as the room's live stream. Only its owner relays it. ----
 
-  virtual void startBypassLiveStreaming(std::int64_t resolutionType) = 0;  // event 4, or an error
-  virtual void stopBypassLiveStreaming(bool destroyLive) = 0;              // events 5 and 6, or errors
+  /// Event 4, or an error. It takes a conference.
+  virtual void startBypassLiveStreaming(std::int64_t resolutionType) = 0;
+  virtual void stopBypassLiveStreaming(bool destroyLive) = 0;  // events 5 and 6, or errors
   virtual void setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,
                                    OnSuccess onSuccess, OnFailure onFailure) = 0;
   virtual void setCustomBypassLiveLayout(const std::vector<TEQORTCBypassLiveLayoutPeerVideoModel>& peers,

@@ -206,7 +206,7 @@ void TEQORTC::leaveChannel(bool destroyRTC) {
   CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyRtc, {room_->id, conference},
                          Then([this, conference](const tessmar::room::DestroyRtcRsp&) {
                            ReportOf(conference, kDestroyed);
-                           room_->conferenceID.Replace(conference, "");  // the next join makes another one
+                           room_->conferenceID.Destroyed(conference);  // the next join makes another one
                            Event(TEQORTCEventDestroyed);
                          }),
                          Fails(TEQORTCErrorFailedToDestroy));
@@ -453,7 +453,7 @@ void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
   if (!destroyLive || live.empty()) return;
   CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
                          Then([this, live](const tessmar::room::DestroyLiveRsp&) {
-                           room_->liveID.Replace(live, "");  // the next start makes another one
+                           room_->liveID.Destroyed(live);  // the next start makes another one
                            Event(TEQORTCEventBypassLiveDestroyed);
                          }),
                          Fails(TEQORTCErrorFailedToDestroyLive));

@@ -3,6 +3,8 @@
 #pragma once
 #include <atomic>
 #include <memory>
+#include <mutex>
+#include <set>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -14,6 +16,31 @@
 
 namespace halvern {
 
+/// The room's instance of a plugin; empty while it has none. From any thread.
+class Instance {
+ public:
+  std::string operator()() const {
+    const std::lock_guard lock(mutex_);
+    return id_;
+  }
+  /// On the long link a message may be slower than an answer: one about an instance that the user has
+  /// destroyed by then doesn't bring it back.
+  void operator=(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    if (!destroyed_.contains(id)) id_ = id;
+  }
+  void Destroyed(const std::string& id) {
+    const std::lock_guard lock(mutex_);
+    destroyed_.insert(id);
+    if (id_ == id) id_.clear();
+  }
+
+ private:
+  mutable std::mutex mutex_;
+  std::string id_;
+  std::set<std::string> destroyed_;
+};
+
 /// One visit to a room. Its channel and its components share it; what isn't known yet is empty.
 struct Room {
   explicit Room(TEQOMonitorHubConfigModel identity) : identity(std::move(identity)) {}
@@ -23,7 +50,8 @@ struct Room {
   TEQOAtomic<std::string> nick, owner;
   /// The room's instances of plugins. The channel learns them from the room's detail and from pushes; a
   /// component that makes or destroys one writes it here too.
-  TEQOAtomic<std::string> liveID, conferenceID, whiteboardID;
+  Instance liveID, conferenceID;
+  TEQOAtomic<std::string> whiteboardID;
   std::atomic<bool> changed = false;  // the service has told of other instances since the detail came
   std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
 

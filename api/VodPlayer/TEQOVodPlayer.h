@@ -1,4 +1,20 @@
 // Plays recordings.
+//
+// The engine that comes along shows nothing. A host brings its own as a class that it registers with
+// `platform::RegisterClass`: TEQOVodPlayerEngineWrapper answers `createPlayer` with a new engine, which has
+//   setDelegate: takes the player, to be held weakly
+//   prepareWithMediaURL: takes an address whose query may hold keys: never log it
+//   play, pause, stop, seekToTime:, snapshot, toggleMuted, setContentMode:, view, playerControlView
+//   autoPlay, volume, rate, progressSlider, showControlBar, tapGestureRecognizerEnabled and
+//   twiceTapGestureRecognizerEnabled, each with its setter: setAutoPlay: and so on
+// and tells its delegate, on any thread, of
+//   onVodPlayerEnginePrepareDone:, onVodPlayerEnginePositionUpdated:, which take what events 0 and 9 tell
+//   onVodPlayerEngineFirstRenderedStart:, which takes {"width", "height", "cdnIP"}
+//   onVodPlayerEngineVideoRendered, with every frame
+//   onVodPlayerEngineStatusChangedToPlaying, onVodPlayerEngineStatusChangedToPaused
+//   onVodPlayerEngineSeekEnd, onVodPlayerEngineCompletion, onVodPlayerEngineCurrentUtcTimeUpdated:
+//   onVodPlayerEngineLoadingStart, onVodPlayerEngineLoadingEnd, onVodPlayerEngineErrorCode:errorMessage:
+//   onVodPlayerEngineImageSnapshot:
 #pragma once
 #include <cstdint>
 #include <memory>

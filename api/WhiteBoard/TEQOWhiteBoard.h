@@ -1,4 +1,18 @@
 // The whiteboard of a room, and recordings of it.
+//
+// The engine that comes along shows nothing. A host brings its own as a class that it registers with
+// `platform::RegisterClass`: TEQOWhiteBoardEngineWrapper answers `createWhiteBoard` with a new one, which has
+//   setDelegate: takes the whiteboard, to be held weakly
+//   setupWithConfig: takes an object that answers pageAddress, accessToken, collabHost, docKey, userID,
+//     permission, width, height, isReplay, recordID and recordDocKey. The token is never to be logged.
+//   contentView, teardown, setScale:, startReplay, pauseReplay, resumeReplay, stepTo:
+//   setBackgroundImageUrlMappedDictionary: takes the pictures' addresses by their part before the query
+//   addSceneForSeriesBackgroundImage: takes a list of addresses
+//   getCurrentPageIndex: takes a function, and calls it with the number
+// and tells its delegate, on any thread, of
+//   onWhiteBoardOpened, onWhiteBoardReplayerReady, onWhiteBoardDestroied
+//   onWhiteBoardSeekCompletion, onWhiteBoardResumeCompletion
+//   onWhiteBoardAddSceneForSeriesBackgroundBegin, onWhiteBoardAddSceneForSeriesBackgroundCompletion
 #pragma once
 #include <cstdint>
 #include <functional>

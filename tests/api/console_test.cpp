@@ -200,13 +200,14 @@ TEST_F(ConsoleTest, OneStreamsAndTheOtherWatches) {
   bob.Write("enter r Bob\nlive start\nplay\n");
   EXPECT_EQ(bob.With(R"("command":"play")", 1).at(0)["value"].ToDict()["width"], 1280);
   EXPECT_EQ(bob.With(R"("type":"player","code":4)").size(), 1u);
-  alice.Write("live stop\n");
+  alice.Write("live stop\nlive stop\n");
   alice.With(R"("type":"pusher","code":11)", 1);
   bob.With(std::to_string(0x2004), 1);
   bob.Write("play\n");
   bob.With(R"("command":"play")", 2);
   for (Console* console : {&alice, &bob}) EXPECT_EQ(console->End(), 0);
   EXPECT_EQ(alice.With(R"("ok":false)").at(0)["message"], "the live has not begun");
+  EXPECT_EQ(alice.With(R"("ok":false)").at(1)["message"], "no live");
   const auto refused = bob.With(R"("ok":false)");
   ASSERT_EQ(refused.size(), 2u);
   EXPECT_EQ(refused[0]["message"], "only the room's owner streams");

@@ -123,15 +123,23 @@ TEST_F(DocumentTest, ConvertsOneBesideAnotherOnceACallWasRefused) {
   answers.Clear();
   Convert("A ", a, TEQODocumentFormatJPG);
   service.WaitFor(kConvert, 3);
-  service.SetAnswer(kConvert, {R"({"targetDocId":"c"})"});
+  service.SetAnswer(kConvert, {});  // it doesn't say which document that will be
   Convert("B ", a, TEQODocumentFormatJPG);
   Convert("C ", a, TEQODocumentFormatJPG);
   answers.With("B pleas wait", 1);
   service.WaitFor(kConvert, 4);
   PushNotice("SUCCESS", "a");
   answers.With("A a 1", 1);
-  PushNotice("SUCCESS", "unknown");  // to the latest
-  answers.With("C unknown 1", 1);
+  PushNotice("SUCCESS", "c");
+  answers.With("C c 1", 1);
+
+  // The room is told of everybody's.
+  service.SetAnswer(kConvert, {R"({"targetDocId":"d"})"});
+  Convert("D ", a, TEQODocumentFormatJPG);
+  service.WaitFor(kConvert, 5);
+  PushNotice("SUCCESS", "somebody else's");
+  PushNotice("SUCCESS", "d");
+  EXPECT_EQ(answers.With("D ", 1), Lines{"D d 1"});
 }
 
 TEST_F(DocumentTest, ConversionsFailAndTheNextMayBeginAtOnce) {
@@ -160,6 +168,14 @@ TEST_F(DocumentTest, ConversionsFailAndTheNextMayBeginAtOnce) {
   Leave();
   answers.With("late: The room was left.", 1);
   EXPECT_EQ(channel->document(), document);
+  Convert("outside: ", "d", TEQODocumentFormatPNG);
+  answers.With("outside: The room was left.", 1);
+  channel->enterRoomWithUserNick("Alice");
+  visitor->events.With("room", 2);
+  Convert("back: ", "d", TEQODocumentFormatPNG);
+  service.WaitFor(kConvert, 5);
+  PushNotice("SUCCESS", "t");
+  answers.With("back: t 0", 1);
 }
 
 }  // namespace

@@ -121,6 +121,9 @@ TEST_F(LivePlayerTest, StaysStopped) {
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
   player->stop();
   blocked.set_value();
+  engine.Tell("onLivePlayerEngineLoadingEnd");  // these were on their way
+  engine.Tell("onLivePlayerEngineFirstRenderedStartWithInfo:", Dict{});
+  EXPECT_EQ(Heartbeat().at("status"), "not_start");
   engine.Tell("onLivePlayerEnginePrepareDone");
   viewer->events.With("3 {}", 1);  // after whatever the error brought
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
@@ -169,6 +172,18 @@ TEST_F(LivePlayerTest, TellsTelemetryWithoutAnEngineToo) {
   EXPECT_NE(bodies.find("vumb://x"), bodies.npos);
   EXPECT_EQ(bodies.find("secret"), bodies.npos);
   EXPECT_TRUE(host->log.With("secret").empty());
+}
+
+// A host may enter the next room before it leaves the last.
+TEST_F(LivePlayerTest, TelemetryStaysWithTheRoomThatWasEnteredLast) {
+  const auto next = ApiTest::engine.getRoomChannelWithRoomID("next");
+  next->enterRoomWithUserNick("Alice");
+  Leave();
+  telemetry->reportEvent(750);
+  host->log.With("reportEvent(750)", 1);  // after whatever leaving has brought
+  EXPECT_TRUE(host->log.With("stopMonitoring").empty());
+  next->leaveRoom();
+  host->log.With("stopMonitoring", 1);
 }
 
 }  // namespace

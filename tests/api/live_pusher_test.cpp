@@ -81,6 +81,7 @@ TEST_F(LivePusherTest, PublishesALiveOnceAndMakesAnotherWhenItIsGone) {
   EXPECT_EQ(service.Received(kPublish).size(), 1u);
 
   pusher->stopLiveStreaming();
+  engine.Tell("onLivePuhserStreamingStarted");  // it was on its way
   anchor->events.With("11 {}", 1);
   EXPECT_EQ(telemetry->OnHeartbeatProcess().at("status"), "not_start");
   pusher->setOptions(TEQOLivePusherOptions::defaultOptions());

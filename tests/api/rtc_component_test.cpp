@@ -279,6 +279,9 @@ TEST_F(RtcComponentTest, TheOwnerMakesAConferenceWhenThereIsNone) {
   rtc->leaveChannel(true);
   events().With("3 {}", 1);
   events().With("2 {}", 1);
+  // A message about the old one may be slower than the answer to its end.
+  service.PushToRoom("r", "rtc", 5, R"({"confInfoModel":{"title":"late","confId":")" + conference + "\"}}");
+  visitor->events.With("late", 1);
   Join();
   EXPECT_EQ(service.Received(kDestroy).size(), 1u);
   EXPECT_EQ(service.Received("/r/RoomPlugin/createInstance").size(), 1u);
