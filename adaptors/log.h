@@ -14,9 +14,4 @@ void Log(std::string_view format, const Args&... args) {
   platform::SystemLog(nolm::base::Printable(nolm::base::TextF(format, args...)));
 }
 
-/// An address as a log may show it: its query may hold a key.
-inline std::string WithoutQuery(std::string_view address) {
-  return nolm::base::Printable(address.substr(0, address.find('?')));
-}
-
 }  // namespace adaptors

@@ -55,7 +55,7 @@ class TEQOLivePlayerEngineWrapper final : public PlayerEngine {
   }
 
   void startWithMediaURL(const std::string& url) {
-    Log("startWithMediaURL(%@)", adaptors::WithoutQuery(url));
+    Log("startWithMediaURL(%@)", nolm::base::WithoutQueries(url));
     Load(url);
   }
   void resume() { start("resume"); }

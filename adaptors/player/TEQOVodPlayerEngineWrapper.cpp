@@ -77,7 +77,7 @@ class TEQOVodPlayerEngineWrapper final : public PlayerEngine {
   // ---- Operations ----
 
   void prepareWithMediaURL(const std::string& url) {
-    Log("prepareWithMediaURL(%@)", adaptors::WithoutQuery(url));
+    Log("prepareWithMediaURL(%@)", nolm::base::WithoutQueries(url));
     Load(url);
   }
   void SetUp(QoroPlayer& player) override {

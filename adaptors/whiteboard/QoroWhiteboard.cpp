@@ -47,7 +47,7 @@ std::shared_ptr<QoroWhiteboard> QoroWhiteboard::Create(WhiteboardConfig config,
   auto board = std::make_shared<QoroWhiteboard>(std::move(config), std::move(delegate), frame);
   board->setWebViewUA();
   const std::string address = platform::OriginOf(board->boardConfig.pageAddress) + kPagePath;
-  Log("[TarnisBoard]: loading request(%@)", adaptors::WithoutQuery(address));
+  Log("[TarnisBoard]: loading request(%@)", address);
   board->Load(address);
   return board;
 }

@@ -58,16 +58,7 @@ struct Room {
   bool IsOwner() const { return !user.empty() && owner() == user; }
 };
 
-/// A text as logs and reports may show it: the queries of addresses hold keys.
-inline std::string WithoutQueries(std::string_view text) {
-  std::string shown;
-  bool query = false;
-  for (const char c : text) {
-    query = (query || c == '?') && c != '"' && c != ' ' && c != '\n';
-    if (!query) shown += c;
-  }
-  return shown;
-}
+using nolm::base::WithoutQueries;
 
 /// Asks a class for an object. Null without the class, or when it has none to give.
 template <class... Args>

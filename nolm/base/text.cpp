@@ -88,6 +88,16 @@ std::string Printable(std::string_view text) {
   return out;
 }
 
+std::string WithoutQueries(std::string_view text) {
+  std::string shown;
+  bool query = false;
+  for (const char c : text) {
+    query = (query || c == '?') && c != '"' && c != ' ' && c != '\n';
+    if (!query) shown += c;
+  }
+  return shown;
+}
+
 std::string_view Trim(std::string_view text) {
   text.remove_prefix(std::min(text.find_first_not_of(kBlanks), text.size()));
   return text.substr(0, text.find_last_not_of(kBlanks) + 1);

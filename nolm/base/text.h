@@ -125,6 +125,9 @@ std::string ErrorString();
 /// Text from outside as it may stand in a log line: control characters, line ends too, become "?".
 std::string Printable(std::string_view text);
 
+/// A text as logs and reports may show it: the queries of addresses hold keys.
+std::string WithoutQueries(std::string_view text);
+
 std::string_view Trim(std::string_view text);  // blank, \t \n \v \f \r
 
 }  // namespace nolm::base
