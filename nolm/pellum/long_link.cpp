@@ -53,10 +53,9 @@ constexpr std::size_t kSealedAtOnce = 16384;  // one TLS record
 constexpr int kWritesInARow = 16;
 constexpr std::int32_t kLinkType = 4;  // as reports name it
 
-/// Empties a buffer, and keeps its memory unless it is a lot.
-void Recycle(std::string& buffer) {
-  buffer.clear();
-  if (buffer.capacity() > 1 << 20) buffer = {};
+/// An idle link holds no memory for what it once sent.
+void LetGo(std::string& empty) {
+  if (empty.capacity() > 1 << 20) empty.shrink_to_fit();
 }
 
 End SocketError(const char* operation, int error) {
@@ -363,7 +362,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     for (int turn = 0; turn < kWritesInARow; ++turn) {
       if (out.empty()) {
         if (sealed == plain.size()) {
-          Recycle(plain);
+          plain.clear();
           sealed = 0;
           std::lock_guard lock(mutex_);
           const bool last = phase_ == Phase::kEnding && queue_.empty();
@@ -375,6 +374,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
             queued_.clear();
           }
           wake_to_send_ = tls.established() && plain.empty();
+          if (wake_to_send_) LetGo(plain), LetGo(queue_);
         }
         // In pieces, so that the peer opens one while the next is sealed.
         const std::string_view piece = std::string_view(plain).substr(sealed, kSealedAtOnce);
@@ -392,7 +392,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
         passed += size;
       }
       if (sent == out.size()) {
-        Recycle(out);
+        out.clear();
         sent = 0;
         written += std::exchange(in_out, 0);  // what TLS says of its own accord isn't ours
         if (closed) shutdown(socket.fd(), SHUT_WR);

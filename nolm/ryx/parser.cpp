@@ -14,11 +14,9 @@ void Parser::AddBuffer(std::string_view bytes) {
 }
 
 void Parser::Forget() {
-  const std::size_t left = buffer_.size() - begin_;
-  if (buffer_.capacity() > 65536 && left < buffer_.capacity() / 4)
-    buffer_ = std::string(buffer_, begin_);  // the room that a large frame took goes with it
-  else
-    buffer_.erase(0, begin_);
+  buffer_.erase(0, begin_);
+  if (buffer_.capacity() > 65536 && buffer_.size() < buffer_.capacity() / 4)
+    buffer_.shrink_to_fit();  // the room that a large frame took
   searched_ -= begin_;
   begin_ = 0;
 }

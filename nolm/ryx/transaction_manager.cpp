@@ -223,7 +223,7 @@ void TransactionManager::OnRecvRequest(const std::shared_ptr<Request>& request) 
       known != server_.end() ? known->second : Add(Role::kServer, request, Setting::Get()->times.push);
   transaction->state = TransactionStatus::TRYING;
   transaction->request->context->trying_begin_time = DateTime::Now();
-  delegate_.IncomingRequestOnTransaction(transaction->request);
+  delegate_.IncomingRequestOnTransaction(request);
 }
 
 void TransactionManager::SendResponse(const std::shared_ptr<Request>& request,

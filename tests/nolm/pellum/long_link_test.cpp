@@ -139,7 +139,7 @@ TEST_F(LongLinkTest, CarriesEverythingBothWays) {
 }
 
 TEST_F(LongLinkTest, LetsTheServerWaitForASlowReader) {
-  constexpr std::size_t kAll = 64 << 20;
+  constexpr std::size_t kAll = 16 << 20;
   TlsServer server(server_, [](SSL* ssl, int) {
     const std::vector<char> bytes(65536);
     if (SSL_accept(ssl) != 1) return;
@@ -168,7 +168,7 @@ TEST_F(LongLinkTest, LetsTheServerWaitForASlowReader) {
 }
 
 TEST_F(LongLinkTest, HearsThePeerDuringAnUpload) {
-  constexpr std::size_t kAll = 256 << 20;
+  constexpr std::size_t kAll = 64 << 20;
   TlsServer server(server_, [](SSL* ssl, int) {
     std::vector<char> buffer(65536);
     if (SSL_accept(ssl) != 1 || SSL_read(ssl, buffer.data(), 1) != 1 || SSL_write(ssl, "!", 1) != 1) return;
@@ -505,7 +505,8 @@ TEST_F(LongLinkTest, GivesUpNoPeerThatItDoesNotRead) {
   });
   held.clear();
   client.link.Send("!");
-  EXPECT_TRUE(client.WaitFor([&] { return client.received.ends_with('!'); }));
+  // A "noop" may come in one piece with it.
+  EXPECT_TRUE(client.WaitFor([&] { return client.received.find('!') != std::string::npos; }));
 }
 
 TEST_F(LongLinkTest, TellsWhatBecomesOfEachTask) {

@@ -3,10 +3,13 @@
 
 #include <atomic>
 
+#include "nolm/base/crypto.h"
 #include "nolm/ryx/push_listener.h"
 #include "nolm/ryx/run_time_center.h"
 #include "tests/nolm/ryx/owner.h"
 #include "tests/nolm/ryx/tls_peer.h"
+
+extern "C" [[gnu::weak]] std::size_t __sanitizer_get_current_allocated_bytes();
 
 namespace nolm::ryx {
 namespace {
@@ -123,6 +126,24 @@ TEST(TlsLink, AServerWaitsForASlowReader) {
   }
   EXPECT_TRUE(Eventually([&] { return reader->text() != ""; }));
   EXPECT_EQ(count(), kParts);
+}
+
+TEST(TlsLink, KeepsNoMemoryForWhatItCarried) {
+  const auto held = __sanitizer_get_current_allocated_bytes;
+  if (!held) GTEST_SKIP() << "only a sanitizer can tell";
+  const TlsPeer server;
+  const auto owner = std::make_shared<Owner>();
+  const auto agent = CreateUserAgent("");
+  agent->set_delegate(owner);
+  agent->Start(true);
+  const auto carry = [&](std::size_t size) {
+    const auto outcome = Send(*agent, "/r/a", base::RandomBytes(size));
+    ASSERT_TRUE(Eventually([&] { return outcome->text() != ""; }));
+  };
+  carry(1);
+  const std::size_t before = held();
+  carry(8 << 20);
+  EXPECT_TRUE(Eventually([&] { return held() < before + (1 << 20); })) << held() - before;
 }
 
 TEST(TlsLink, AnyEndInAnyStateIsClean) {

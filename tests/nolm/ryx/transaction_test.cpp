@@ -152,6 +152,22 @@ TEST_F(TransactionTest, AnAnswerMayComeInParts) {
   }
 }
 
+TEST_F(TransactionTest, ARepeatedPushBringsItsOwnFrame) {  // which slows the server down until it is taken
+  struct Listener : PushListenerBase {
+    void OnRecvRequest(const std::shared_ptr<Request>& request) override { frames.insert(request); }
+    std::set<std::shared_ptr<Request>> frames;
+  };
+  const auto listener = std::make_shared<Listener>();
+  agent->Subscribe("/push", listener);
+  agent->Start(true);
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  server.link()->SendBytes("RYX /push\nmid:m 0\n\nRYX /push\nmid:m 0\n\n");
+  const auto last = std::make_shared<Outcomes>();
+  agent->SendRequest(std::make_shared<Request>("/r/a"), last);
+  EXPECT_TRUE(Eventually([&] { return last->text() == "200 "; }));
+  EXPECT_EQ(listener->frames.size(), 2u);
+}
+
 TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
   agent->Start(false);
   const auto outcome = std::make_shared<Outcomes>();

@@ -208,8 +208,8 @@ TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
   std::vector<std::shared_ptr<Outcomes>> outcomes;
   for (int i = 0; i < 5; ++i) outcomes.push_back(upload());
   for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
-  EXPECT_EQ(Seen("/reg"), 1 + 3) << "five requests share three connections";
   EXPECT_TRUE(Eventually([&] { return server.closed() == 3; })) << "they go when they are idle";
+  EXPECT_EQ(Seen("/reg"), 1 + 3) << "five requests share three connections";
 
   const auto late = upload();
   EXPECT_TRUE(Eventually([&] { return late->text() == "200 "; }));

@@ -166,7 +166,7 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
 
   const auto& attempts = user.attempts;
   ASSERT_EQ(attempts.size(), 5u);
-  EXPECT_LT(attempts[2] - start, 1s);
+  for (const int i : {1, 2}) EXPECT_LT(attempts[i] - attempts[i - 1], 1s);
   EXPECT_GE(attempts[3] - start, 1s);
   EXPECT_GE(attempts[4] - start, 2s);
 }
@@ -470,6 +470,27 @@ TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
   go.set_value();
   EXPECT_TRUE(user.Wait([&] { return user.pushes.size() == kPushes; }));
   EXPECT_EQ(service.Received("/reg").size(), 1u) << "a link that waits for its owner isn't idle";
+}
+
+// After the large one the link waits for its owner, and it has read the next one by then: both must be told.
+TEST(TanvelLink, HandsOnALargePushWithMoreBehindIt) {
+  constexpr std::size_t kRecord = 16384;  // of TLS
+  RoomService service;
+  auto times = Fast();
+  times.check_interval = 1h;  // nothing else may wake it up
+  User user(service, "ann", times);
+  user.LoginAndWait();
+  for (std::size_t round = 1; round <= 5; ++round) {  // since it reads several records at a time
+    std::string both;
+    for (const std::size_t size : {(2 << 20) + round * kRecord, kRecord + round}) {
+      linkproto::LinkMsgHeader header;
+      header.set_url("/p");
+      header.set_msg_id(static_cast<std::int64_t>(size));
+      ASSERT_TRUE(linkproto_codec::Encode(header, 1, std::string(size, 'x'), both));
+    }
+    service.SendBytes("ann", both);
+    ASSERT_TRUE(user.Wait([&] { return user.pushes.size() == 2 * round; }));
+  }
 }
 
 TEST(TanvelLink, SpeaksPlainTcpToo) {
