@@ -29,6 +29,25 @@ bool MayPass(int code) {
   return code == SQLITE_BUSY || code == SQLITE_NOMEM || code == SQLITE_IOERR || code == SQLITE_FULL;
 }
 
+// Moves the position back to the next tasks: where the last ones were lost with the power, it stands behind
+// them, and they would never be done.
+int Rewind(sqlite3* main, sqlite3* index) {
+  constexpr char kFailure[] = "fts5AsyncExec update pos failed when exec %s, cause of %s";
+  int code = RunLogged(index, kFailure,
+                       "insert or ignore into sql_tbl_pos_v1(rowid, nextFullSyncRowID, nextDeltaSyncRowID) "
+                       "values(1,1,1);");
+  for (const TaskQueue& queue : {kDeltaTasks, kFullTasks}) {
+    sqlite3_int64 last = 0;
+    if (code == SQLITE_OK) code = sqlite3_get_max_rowid(main, queue.table, &last);
+    if (code == SQLITE_OK)
+      code = RunLogged(
+          index, kFailure,
+          Concat("update sql_tbl_pos_v1 set ", queue.position, " = ?1 where ", queue.position, " > ?1;"),
+          last + 1);
+  }
+  return code;
+}
+
 }  // namespace
 
 int IndexWorker::OpenIndex(const Settings& settings, Database* index) {
@@ -57,23 +76,6 @@ int IndexWorker::Start(sqlite3* main, Settings settings, std::shared_ptr<IndexWo
   int code = Rewind(main, index.get());
   if (code == SQLITE_OK) code = Execute(index.get(), "COMMIT");
   if (code == SQLITE_OK) worker->reset(new IndexWorker(std::move(settings), std::move(index)));
-  return code;
-}
-
-int IndexWorker::Rewind(sqlite3* main, sqlite3* index) {
-  constexpr char kFailure[] = "fts5AsyncExec update pos failed when exec %s, cause of %s";
-  int code = RunLogged(index, kFailure,
-                       "insert or ignore into sql_tbl_pos_v1(rowid, nextFullSyncRowID, nextDeltaSyncRowID) "
-                       "values(1,1,1);");
-  for (const TaskQueue& queue : {kDeltaTasks, kFullTasks}) {
-    sqlite3_int64 last = 0;
-    if (code == SQLITE_OK) code = sqlite3_get_max_rowid(main, queue.table, &last);
-    if (code == SQLITE_OK)
-      code = RunLogged(
-          index, kFailure,
-          Concat("update sql_tbl_pos_v1 set ", queue.position, " = ?1 where ", queue.position, " > ?1;"),
-          last + 1);
-  }
   return code;
 }
 

@@ -34,11 +34,6 @@ class IndexWorker {
   /// code.
   static int Start(sqlite3* main, Settings settings, std::shared_ptr<IndexWorker>* worker);
 
-  /// Moves the position back to the next tasks: where the last ones were forgotten, or lost with the power,
-  /// it stands behind them, and they would never be done. Within a transaction of the index database, which
-  /// keeps every worker off meanwhile.
-  static int Rewind(sqlite3* main, sqlite3* index);
-
   const std::string& alias() const { return settings_.alias; }
 
   /// Another connection to the index database, for any thread.

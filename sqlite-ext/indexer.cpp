@@ -100,25 +100,26 @@ int FullSync(IndexedConnection& connection, const std::string& table, const std:
   return code;
 }
 
-int Clear(sqlite3* db, sqlite3* fts, const char* const* tables, const char* const* fts_tables, int count) {
+// The last task stays, with nothing to do: a new one that got its rowid would be taken for done.
+int Clear(sqlite3* db, const char* const* tables, const char* const* fts_tables, int count) {
+  const std::pair<const char*, const char* const*> changes[] = {
+      {"delete from main.sql_tbl_delta_v1 where tblName=?1 and rowid < (select max(rowid) from "
+       "main.sql_tbl_delta_v1);",
+       fts_tables},
+      {"update main.sql_tbl_delta_v1 set sql_task='' where tblName=?1;", fts_tables},
+      {"delete from main.sql_tbl_full_v1 where tblName=?1 and rowid < (select max(rowid) from "
+       "main.sql_tbl_full_v1);",
+       tables},
+      {"update main.sql_tbl_full_v1 set sql_task='' where tblName=?1;", tables},
+      {"delete from main.full_sync_info_v1 where tblName=?1;", tables}};
   std::string error;
-  const auto forget = [&] {
-    const std::pair<const char*, const char* const*> deletions[] = {
-        {"delete from main.sql_tbl_delta_v1 where tblName=?1;", fts_tables},
-        {"delete from main.sql_tbl_full_v1 where tblName=?1;", tables},
-        {"delete from main.full_sync_info_v1 where tblName=?1;", tables}};
-    for (const auto& [sql, names] : deletions)
+  return AllOrNothing(db, &error, [&] {
+    for (const auto& [sql, names] : changes)
       for (int at = 0; at < count; ++at)
         if (const int code = RunLogged(db, "rebuild failed when deleteTableFTS5Info exec %s, cause of %s",
                                        sql, std::string_view(names[at])))
           return code;
     return SQLITE_OK;
-  };
-  if (!fts) return AllOrNothing(db, &error, forget);
-  return AllOrNothing(fts, &error, [&] {
-    int code = IndexWorker::Rewind(db, fts);  // nothing is forgotten unless the position can follow
-    if (code == SQLITE_OK) code = AllOrNothing(db, &error, forget);
-    return code == SQLITE_OK ? IndexWorker::Rewind(db, fts) : code;
   });
 }
 
@@ -202,10 +203,10 @@ int sqlite3_fts5_exec_fullsync(sqlite3* db, const char* table, const char* sql, 
   });
 }
 
-int sqlite3_fts5_async_clear(sqlite3* db, sqlite3* fts, const char* const* tables,
-                             const char* const* ftsTables, int count) {
+int sqlite3_fts5_async_clear(sqlite3* db, sqlite3*, const char* const* tables, const char* const* ftsTables,
+                             int count) {
   if (!tables || !ftsTables || count <= 0) return SQLITE_OK;
-  return With(db, [&](IndexedConnection&) { return Clear(db, fts, tables, ftsTables, count); });
+  return With(db, [&](IndexedConnection&) { return Clear(db, tables, ftsTables, count); });
 }
 
 int sqlite3_fts5_async_clear_all(sqlite3* db, sqlite3* fts) {

@@ -47,8 +47,8 @@ int sqlite3_fts5_async_unload(sqlite3* db);
  * null; what it gets is released with sqlite3_free. */
 int sqlite3_fts5_exec_fullsync(sqlite3* db, const char* table, const char* sql, int mode, char** error);
 
-/* Forgets the tasks of `count` source tables and their FTS5 tables, and which were rebuilt. `fts` is a
- * connection to the index database, or null when no worker runs. */
+/* Forgets the tasks of `count` source tables and their FTS5 tables, and which were rebuilt. `fts`, a
+ * connection to the index database, may be null: nothing changes there. */
 int sqlite3_fts5_async_clear(sqlite3* db, sqlite3* fts, const char* const* tables,
                              const char* const* ftsTables, int count);
 /* Drops all that the indexer keeps, in both databases. Unload the connections before. */

@@ -214,6 +214,7 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   if (!login_enabled_ || sign_in != sign_in_) return false;
   const WQXAuthToken token = token_;
   expired_reason_ = 0;
+  asks_later_ = false;
   lock.unlock();
   is_local_login_ = true;
   const bool cached =
@@ -466,8 +467,7 @@ void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reas
   const auto ask = [sign_in, reason](WQXAuthServiceImpl& self) {
     {
       std::lock_guard lock(self.mutex_);
-      if (sign_in != self.sign_in_) return;
-      self.asks_later_ = false;
+      if (sign_in != self.sign_in_ || !std::exchange(self.asks_later_, false)) return;
     }
     if (self.login_enabled_ && self.status_ != WQXConnectionStatus::CsAuthed)
       self.OnTokenExpired(sign_in, reason);

@@ -7,6 +7,7 @@
 #include "messaging/engine/long_link_call.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
 #include "messaging/loop/log_message.h"
+#include "nolm/base/registry.h"
 
 namespace tessmar::wqx {
 
@@ -65,12 +66,25 @@ void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitMod
   }
   made->auth->Initialize();
 
+  // By folder, who has its files, or had them last
+  static auto& owners = *new nolm::base::Registry<std::string, std::weak_ptr<void>>;
+  const auto before = owners.Find(folder_->path()).value_or(std::weak_ptr<void>());
+  owners.Add(folder_->path(), has_files_);
   // A module that never answers keeps this user waiting, and nobody else.
-  auto start = [weak = weak_from_this(), threads = threads_] {
+  auto start = [weak = weak_from_this(), threads = threads_, before] {
     threads->Post(WQXThreadService::BIZ, weak,
-                  [](WQXManagerImpl& self) { self.Finish(self.ended_ ? kNoEngine : self.OpenSync()); });
+                  [before](WQXManagerImpl& self) { self.StartBehind(before, 500); });
   };
   init_modules ? init_modules(shared_from_this(), std::move(start)) : start();
+}
+
+// Whoever comes back at once may still be leaving, and would hear again what he is just hearing. He waits
+// for five seconds at the most, since a handler may never return.
+void WQXManagerImpl::StartBehind(const std::weak_ptr<void>& before, int patience) {
+  if (ended_ || before.expired() || patience == 0) return Finish(ended_ ? kNoEngine : OpenSync());
+  threads_->Post(
+      WQXThreadService::BIZ, weak_from_this(),
+      [=](WQXManagerImpl& self) { self.StartBehind(before, patience - 1); }, 10);
 }
 
 std::shared_ptr<WQXSyncServiceImpl> WQXManagerImpl::MakeSync(const Services& services,
@@ -129,9 +143,10 @@ void WQXManagerImpl::Close(const Done& done) {
   // and not to callers who are in the middle of a request and hold it too.
   threads_->RunDelayTask(
       WQXThreadService::IO,
-      [services = std::move(services), agent = std::move(agent), threads = threads_, uid = id_.uid,
-       done]() mutable {
+      [services = std::move(services), agent = std::move(agent), files = std::move(has_files_),
+       threads = threads_, uid = id_.uid, done]() mutable {
         if (services && services->sync) services->sync->Close();
+        files = nullptr;
         services = nullptr;
         for (int i = 0; agent.use_count() > 1 && i < 1000; ++i)  // a second, for all users share this thread
           std::this_thread::sleep_for(std::chrono::milliseconds(1));

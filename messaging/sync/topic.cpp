@@ -64,7 +64,10 @@ void SyncPlusTopicChannel::Push(SyncPush push) {
     missed_ = true;
     return Log(kWarning, "[sync]startDownSync putTaskToQueue failed topic=", topic_);
   }
-  if (IsTooLong(push)) push.answer(200);
+  if (IsTooLong(push)) {
+    push.answer(200);
+    failures_ = 0;
+  }
   waiting_.push_back(std::move(push));
   PostNext();  // behind the pushes that are here already, so that they can go together
 }
@@ -264,6 +267,7 @@ void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
   PostTo(
       *user_->sync, weak_from_this(),
       [type](auto& self) {
+        if (self.failures_ == 0) return;  // he has got it meanwhile, or the service has told him anew
         self.waiting_.push_back({{{}, SyncExtraTypeModel{type}, {}}, nullptr});
         self.Next();
       },

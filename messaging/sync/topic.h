@@ -79,7 +79,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   Point point_;
   std::deque<SyncPush> waiting_;
   bool missed_ = false;  // what was pushed is still to be asked for
-  int failures_ = 0;     // in a row, to get what was asked for
+  int failures_ = 0;     // in a row, since the service has last told him to ask
   bool busy_ = false, closed_ = false;
 
   // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.

@@ -246,16 +246,10 @@ TEST_F(IndexerTest, ForgetsTasks) {
   EXPECT_GE(std::stoi(Sql(main, "SELECT min(rowid) FROM sql_tbl_delta_v1")), 10091);
   EXPECT_EQ(Await("SELECT count(*) FROM msg", "50"), "50");
 
-  // Nothing is forgotten while the worker's position can't follow.
+  // New tasks aren't taken for forgotten ones that were done.
   const char *const tables[] = {"src"}, *const fts_tables[] = {"msg"};
-  const Database other = Open(folder + "/index.db");
-  EXPECT_EQ(Sql(index, "BEGIN IMMEDIATE"), "");
-  EXPECT_EQ(sqlite3_fts5_async_clear(db, other.get(), tables, fts_tables, 1), SQLITE_BUSY);
-  EXPECT_EQ(Sql(index, "ROLLBACK") + Sql(main, "SELECT count(*) > 0 FROM sql_tbl_delta_v1"), "1");
-
-  // New tasks get the rowids of forgotten ones.
-  EXPECT_EQ(sqlite3_fts5_async_clear(db, index.get(), tables, fts_tables, 1), SQLITE_OK);
-  EXPECT_EQ(Sql(main, "INSERT INTO msg VALUES ('again'); SELECT rowid FROM sql_tbl_delta_v1"), "1");
+  EXPECT_EQ(sqlite3_fts5_async_clear(db, nullptr, tables, fts_tables, 1), SQLITE_OK);
+  EXPECT_EQ(Sql(main, "SELECT sql_task FROM sql_tbl_delta_v1; INSERT INTO msg VALUES ('again')"), "");
   EXPECT_EQ(Await("SELECT a FROM msg WHERE msg MATCH 'again'", "again"), "again");
 
   EXPECT_EQ(sqlite3_fts5_async_unload(db), SQLITE_OK);

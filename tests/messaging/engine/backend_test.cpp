@@ -185,6 +185,28 @@ TEST_F(MessagingBackend, AnApplicationWithoutTokensIsAskedAgainNowAndThen) {
   End(engine);
 }
 
+TEST_F(MessagingBackend, AnApplicationThatHasGivenTokensSinceIsNotAskedAgain) {
+  times.ask = times.ask_interval = 0;
+  times.most_interval = 500;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  std::atomic<bool> has_tokens = false;
+  side->give = [&, give = side->give](auto reason, auto reply) {
+    has_tokens ? give(reason, reply) : void(reply.Fail({.code = 7}));
+  };
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  side->journal.With("no token", 1);
+  has_tokens = true;
+  SignIn(*user, *side);
+  const auto asked = side->journal.With("token?");
+  const auto auth = std::static_pointer_cast<WQXManagerImpl>(user)->services()->auth;
+  auth->DidConnectionChanged(nolm::ryx::RyxConnectionStatus::Unconnected);  // for a moment
+  std::this_thread::sleep_for(std::chrono::milliseconds(times.most_interval));
+  EXPECT_EQ(side->journal.With("token?"), asked);
+  End(engine);
+}
+
 TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   times.logout = 300;
   const auto engine = StartEngine();

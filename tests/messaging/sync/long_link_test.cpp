@@ -44,11 +44,14 @@ struct SyncOverTheLongLink : testing::Test, LongLinkWorld {
     engine->Use(settings);
     engine->Start(Note(side->journal, "started"));
     side->journal.With("started", 1);
+    Enter();
+  }
+  void Enter() {
     std::promise<std::shared_ptr<BackendUser>> made;
     engine->MakeUser({"u", "d"}, side, {[&](const auto& user) { made.set_value(user); }, nullptr, {}});
     user = made.get_future().get();
     user->Login();
-    side->journal.With("status 4", 1);
+    side->journal.With("status 4", ++entries);
   }
   int Push(const std::string& topic, const std::string& bytes) {
     std::promise<int> status;
@@ -59,6 +62,7 @@ struct SyncOverTheLongLink : testing::Test, LongLinkWorld {
   const std::shared_ptr<Side> side = std::make_shared<Side>();
   const std::shared_ptr<WQXEngineImpl> engine = std::make_shared<WQXEngineImpl>();
   std::shared_ptr<BackendUser> user;
+  std::size_t entries = 0;
 };
 
 TEST_F(SyncOverTheLongLink, AnswersEachPushForItself) {
@@ -79,6 +83,27 @@ TEST_F(SyncOverTheLongLink, AnswersEachPushForItself) {
   EXPECT_EQ(Push("synca", "no push"), 400);
   EXPECT_EQ(Push("nothing", once(1)), 400);
   EXPECT_EQ(Push("para", once(2)), 408) << "whose handler is silent";
+}
+
+TEST_F(SyncOverTheLongLink, WhoComesBackWhileHeLeavesHearsNothingTwice) {
+  Journal heard;
+  std::promise<void> end;
+  side->receivers->AddSyncDataHandler(
+      70, std::make_shared<Ear>(70000, [&, ended = end.get_future().share()](const WQXSyncData& item) {
+        heard.Add(item.data);
+        ended.wait();
+      }));
+  SignIn();
+  service.Publish("u", "1");
+  heard.With("1", 1);
+  user->End(Note(side->journal, "left"));
+  const auto back = std::async(std::launch::async, [this] { Enter(); });
+  std::this_thread::sleep_for(300ms);
+  end.set_value();
+  back.wait();
+  service.Publish("u", "2");
+  heard.With("2", 1);
+  EXPECT_EQ(heard.Lines(), (Lines{"1", "2"}));
 }
 
 TEST_F(SyncOverTheLongLink, GoesOnFromTheStateOfTheServiceWhenTooMuchWasMissed) {

@@ -281,6 +281,34 @@ TEST_F(Sync, LeavesNothingOutThatItCanStillHave) {
   heard.With(" 900", 1);
 }
 
+TEST_F(Sync, AsksAgainForAsLongAsItHasTo) {
+  const nolmidl::SyncPushModel too_long{{}, Extra{Extra::TYPE_TOO_LONG}, {}};
+  const nolmidl::SyncPushModel too_long_two{{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}};
+  service->when_asked = [&](const std::string& line) {
+    if (line.starts_with("getState")) service->Push(Make(3, 3));  // while there is no state
+    if (line == "getDiff 1") service->last_seq = 3;
+  };
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers);
+  service->refusals = 4;
+  service->Push("synca", too_long);
+  service->asked.With("ackDiff", 4);  // and then it gives up, until the service asks for more
+
+  service->last_seq = 1;
+  service->refusals = 1;
+  service->Push("synca", too_long);
+  heard.With(" 1", 1);
+
+  // He catches up before he can ask once more how far the service is, and must not be taken past anything.
+  service->last_seq = 0;
+  service->Push("synca", too_long_two);
+  heard.With(" 3", 1);
+  std::promise<void> later;
+  session.threads.sync.loop()->Post([&] { later.set_value(); }, 20ms);
+  later.get_future().wait();
+  EXPECT_EQ(service->asked.With("getState").size(), 1u);
+}
+
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
   // Objects 1, 2 and 4 are for one, 3 is for the other. The first try of each package fails.
   std::atomic<int> tries = 0;
