@@ -38,6 +38,8 @@ class Event {
   void Notify() const {
     std::lock_guard lock(state_->mutex);
     if (std::exchange(state_->notified, true) || !state_->waiter) return;
+    const std::lock_guard open(state_->door->mutex);
+    if (state_->door->closed) return;
     // A timer belongs to its own thread. By the time this runs there, the wait may be over.
     boost::asio::post(state_->waiter->get_executor(), [state = state_] {
       std::lock_guard lock(state->mutex);
@@ -50,10 +52,24 @@ class Event {
   boost::asio::awaitable<bool> Wait(Duration limit = Duration::max()) const { return Wait(state_, limit); }
 
  private:
+  // An io_context can't be posted to while it is destroyed. This part of it is shut down before its queue is.
+  struct Door final : boost::asio::execution_context::service {
+    static inline boost::asio::execution_context::id id;
+    using service::service;
+    void shutdown() override {
+      std::lock_guard lock(mutex);
+      closed = true;
+    }
+
+    std::mutex mutex;
+    bool closed = false;
+  };
+
   struct State {
     std::mutex mutex;
     bool notified = false;
     boost::asio::steady_timer* waiter = nullptr;
+    Door* door = nullptr;  // of the waiter's io_context
   };
 
   static boost::asio::awaitable<bool> Wait(std::shared_ptr<State> state, Duration limit) {
@@ -69,6 +85,7 @@ class Event {
       std::lock_guard lock(state->mutex);
       if (std::exchange(state->notified, false)) co_return true;
       state->waiter = &timer;
+      state->door = &boost::asio::use_service<Door>(timer.get_executor().context());
     }
     co_await timer.async_wait(boost::asio::as_tuple(boost::asio::use_awaitable));
     std::lock_guard lock(state->mutex);

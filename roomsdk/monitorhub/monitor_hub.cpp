@@ -1,6 +1,7 @@
 #include "roomsdk/monitorhub/monitor_hub.h"
 
 #include <algorithm>
+#include <ctime>
 #include <utility>
 
 #include "roomsdk/monitorhub/metrics.h"
@@ -26,10 +27,6 @@ Process& TheProcess() {
   return process;
 }
 
-std::int64_t SteadyNow() {
-  return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count();
-}
-
 std::unique_ptr<Transport> MakeTransport(std::int32_t type, Transport::Clock clock) {
   if (type == TransportParam::kLogProducer) return std::make_unique<TransportQLOXSDK>(std::move(clock));
   if (type == TransportParam::kWebTracking)
@@ -38,6 +35,12 @@ std::unique_ptr<Transport> MakeTransport(std::int32_t type, Transport::Clock clo
 }
 
 }  // namespace
+
+SteadyTime SteadyNow() {
+  timespec now{};
+  clock_gettime(CLOCK_BOOTTIME, &now);
+  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
+}
 
 bool TransportParam::IsValid(bool needs_destination) const {
   const auto clean = [](const std::string& text) {
@@ -51,8 +54,7 @@ bool TransportParam::IsValid(bool needs_destination) const {
 }
 
 std::string Transport::UnixTime(SteadyTime time) const {
-  const auto age =
-      std::chrono::duration_cast<std::chrono::milliseconds>(std::chrono::steady_clock::now() - time);
+  const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(SteadyNow() - time);
   return std::to_string(clock_() - age.count());
 }
 
@@ -229,7 +231,7 @@ bool MonitorHubManager::SetParam(const TransportParam& param) {
 
 void MonitorHubManager::ReportRawDataToRemote(const std::string& metric, Fields fields) {
   const std::lock_guard lock(transport_mutex_);
-  const auto now = std::chrono::steady_clock::now();
+  const SteadyTime now = SteadyNow();
   if (transport_) {
     transport_->SendReportData(now, metric, fields);
     return;
@@ -248,11 +250,11 @@ void MonitorHubManager::Drain(std::chrono::milliseconds limit) {
 }
 
 void MonitorHubManager::SyncTime(std::chrono::nanoseconds unix_time) {
-  unix_minus_steady_ns_ = unix_time.count() - SteadyNow();
+  unix_minus_steady_ns_ = unix_time.count() - SteadyNow().count();
 }
 
 std::uint64_t MonitorHubManager::GetTimeNow() const {
-  return (SteadyNow() + unix_minus_steady_ns_) / 1'000'000;
+  return (SteadyNow().count() + unix_minus_steady_ns_) / 1'000'000;
 }
 
 }  // namespace monitorhub

@@ -19,7 +19,11 @@
 namespace monitorhub {
 
 using Fields = std::map<std::string, std::string>;
-using SteadyTime = std::chrono::steady_clock::time_point;
+
+/// The time since the device started. Unlike the standard steady clock it goes on while the device sleeps:
+/// the log service refuses what seems to come from the past.
+using SteadyTime = std::chrono::nanoseconds;
+SteadyTime SteadyNow();
 
 /// Where records go, and how.
 struct TransportParam {

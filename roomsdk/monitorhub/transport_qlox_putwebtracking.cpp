@@ -49,7 +49,8 @@ std::string MakeRequest(const TransportParam& param, const std::string& body) {
 // One coroutine on a thread of its own does all the sending.
 class TransportQLOXPutWebtracking::Sender {
  public:
-  Sender(std::uint16_t port, milliseconds burst_interval) : port_(port), burst_interval_(burst_interval) {
+  Sender(std::uint16_t port, milliseconds burst_interval, std::size_t max_waiting)
+      : port_(port), burst_interval_(burst_interval), max_waiting_(max_waiting) {
     asio::co_spawn(io_, Run(), [](std::exception_ptr thrown) {
       if (thrown) zunaloop::Log(zunaloop::kError, "[monitorhub] web tracking has ended");
     });
@@ -84,6 +85,8 @@ class TransportQLOXPutWebtracking::Sender {
 
   void Push(std::string record) {
     const std::lock_guard lock(mutex_);
+    if (waiting_ > max_waiting_) return;
+    waiting_ += record.size();
     records_.push_back(std::move(record));
   }
 
@@ -110,15 +113,15 @@ class TransportQLOXPutWebtracking::Sender {
       away_ = attempt != Attempt::kAnswered;
       changed_.notify_all();
       if (!away_) {
-        records_.erase(records_.begin(), records_.begin() + static_cast<std::ptrdiff_t>(count));
+        for (; count > 0; --count, records_.pop_front()) waiting_ -= records_.front().size();
         alone = false;
         continue;
       }
       if (attempt == Attempt::kFailed) alone = true;
-      const auto pause = draining_ ? kDrainPause : milliseconds(param.retryIntervalMs);
+      const auto passed = std::chrono::steady_clock::now() - start;
+      const auto pause = draining_ ? kDrainPause : milliseconds(param.retryIntervalMs) - passed;
       lock.unlock();
-      const auto passed = draining_ ? milliseconds(0) : std::chrono::steady_clock::now() - start;
-      co_await wake_.Wait(pause - passed);
+      co_await wake_.Wait(pause);
     }
   }
 
@@ -146,10 +149,12 @@ class TransportQLOXPutWebtracking::Sender {
 
   const std::uint16_t port_;
   const milliseconds burst_interval_;
+  const std::size_t max_waiting_;
 
   std::mutex mutex_;
   std::optional<TransportParam> param_;
   std::deque<std::string> records_;  // oldest first
+  std::size_t waiting_ = 0;          // bytes in them
   std::condition_variable changed_;
   bool away_ = false;  // the service, as the last attempt found it
   bool draining_ = false;
@@ -160,8 +165,8 @@ class TransportQLOXPutWebtracking::Sender {
 };
 
 TransportQLOXPutWebtracking::TransportQLOXPutWebtracking(Clock clock, std::uint16_t port,
-                                                         milliseconds burst_interval)
-    : Transport(std::move(clock)), sender_(std::make_unique<Sender>(port, burst_interval)) {}
+                                                         milliseconds burst_interval, std::size_t max_waiting)
+    : Transport(std::move(clock)), sender_(std::make_unique<Sender>(port, burst_interval, max_waiting)) {}
 
 TransportQLOXPutWebtracking::~TransportQLOXPutWebtracking() = default;
 

@@ -9,11 +9,13 @@
 namespace monitorhub {
 
 /// Records wait until there is a destination and until they have been delivered; any answer of the service
-/// counts as delivery. After a failed delivery the oldest record travels alone.
+/// counts as delivery. After a failed delivery the oldest record travels alone. Once more than `max_waiting`
+/// bytes wait, as many as the log producer keeps, new records are dropped.
 class TransportQLOXPutWebtracking final : public Transport {
  public:
   explicit TransportQLOXPutWebtracking(Clock clock, std::uint16_t port = 80,
-                                       std::chrono::milliseconds burst_interval = std::chrono::seconds(2));
+                                       std::chrono::milliseconds burst_interval = std::chrono::seconds(2),
+                                       std::size_t max_waiting = 64 << 20);
   ~TransportQLOXPutWebtracking() override;
 
   void SetParam(const TransportParam& param) override;

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <boost/asio/detached.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <string>
 #include <thread>
@@ -65,6 +66,25 @@ asio::awaitable<void> Exchange() {
   never.Notify();  // what waited for it was cancelled
 }
 TEST(Event, ANotifyBeforeTheWaitIsNotLost) { Finish(Exchange()); }
+
+asio::awaitable<void> WaitFor(Event event) { co_await event.Wait(); }
+TEST(Event, ANotifyMeetsAnIoContextThatEnds) {
+  for (int i = 0; i < 300; ++i) {
+    const Event event;
+    std::atomic<bool> ends = false;
+    std::thread notifier([&] {
+      while (!ends) std::this_thread::yield();
+      event.Notify();
+    });
+    {
+      asio::io_context io(1);
+      asio::co_spawn(io, WaitFor(event), asio::detached);
+      io.poll();
+      ends = true;
+    }
+    notifier.join();
+  }
+}
 
 asio::awaitable<void> LookUpNames() {
   const TcpEndpoints literal = co_await LookUp("::1", 443, 1min);

@@ -233,7 +233,8 @@ TEST(MonitorHubManager, HeartbeatsLookHubsUpWhileItStops) {
 // ---- web tracking
 
 struct WebTracking {
-  explicit WebTracking(const HttpServer& server) : transport([] { return 3600000; }, server.port(), 20ms) {
+  explicit WebTracking(const HttpServer& server, std::size_t max_waiting = 64 << 20)
+      : transport([] { return 3600000; }, server.port(), 20ms, max_waiting) {
     param.type = monitorhub::TransportParam::kWebTracking;
     param.endpoint = "127.0.0.1";
     param.project = "p";
@@ -241,7 +242,7 @@ struct WebTracking {
     param.retryIntervalMs = 20;
     param.drainTimeoutMs = 20000;
   }
-  void Send(const Fields& fields) { transport.SendReportData(std::chrono::steady_clock::now(), "m", fields); }
+  void Send(const Fields& fields) { transport.SendReportData(monitorhub::SteadyNow(), "m", fields); }
 
   monitorhub::TransportParam param;
   monitorhub::TransportQLOXPutWebtracking transport;
@@ -261,7 +262,7 @@ TEST(WebTracking, SendsBatches) {
     for (int i = 0; i < 3; ++i) tracking.Send({{"k", std::string(60000, 'x')}});
     tracking.transport.SetParam(tracking.param);
     server.Wait(2);
-    tracking.transport.SendReportData(std::chrono::steady_clock::now() - 1500ms, "m", {{"q", kText}});
+    tracking.transport.SendReportData(monitorhub::SteadyNow() - 1500ms, "m", {{"q", kText}});
   }  // delivered at the end
   const auto requests = server.Wait(3);
   ASSERT_EQ(requests.size(), 3u);
@@ -293,6 +294,32 @@ TEST(WebTracking, AfterAFailureTheOldestGoesAlone) {
   const std::size_t expected[] = {3, 1, 1,
                                   2, 1, 1};  // closed, unreadable, delivered, endless, delivered, delivered
   for (int i = 0; i < 6; ++i) EXPECT_EQ(Count(requests[i]), expected[i]) << i;
+}
+
+TEST(WebTracking, TheEndDoesNotWaitForTheNextAttempt) {
+  std::atomic<int> next = 0;
+  HttpServer server([&](const auto&) { return next++ == 0 ? "" : HttpServer::kOk; });
+  {
+    WebTracking tracking(server);
+    tracking.param.retryIntervalMs = 3600000;
+    tracking.Send({});
+    tracking.transport.SetParam(tracking.param);
+    server.Wait(1);
+    std::this_thread::sleep_for(50ms);  // it waits by now
+  }
+  EXPECT_EQ(server.Wait(0).size(), 2u);
+}
+
+TEST(WebTracking, KeepsOnlySoMuchWhileNothingCanLeave) {
+  HttpServer server;
+  {
+    WebTracking tracking(server, 1000);
+    for (int i = 0; i < 20; ++i) tracking.Send({{"k", std::string(150, 'x')}});
+    tracking.transport.SetParam(tracking.param);
+    server.Wait(1);
+    while (server.Wait(0).size() < 2) tracking.Send({});  // there is room again
+  }
+  EXPECT_EQ(Count(server.Wait(0)[0]), 6u);
 }
 
 TEST(Variable, ConvertsAndCopies) {
