@@ -70,7 +70,7 @@ class TEQOLivePlayerEngineWrapper final : public PlayerEngine {
 
   void onPlayerStatusChanged(platform::QoroPlayer&, unsigned, unsigned now) override { playerStatus_ = now; }
   void onError(platform::QoroPlayer&, const platform::BrenvoErrorModel& error) override {
-    Log("onError(0x%lx, %@)", error.code, error.message);
+    Log("onError(0x%lx, %@)", error.code, nolm::base::WithoutQueries(error.message));
     Tell("onLivePlayerEngineErrorCode:errorMessage:", error.code, error.message);
   }
   void onVideoSizeChanged(platform::QoroPlayer&, std::int32_t width, std::int32_t height) override {

@@ -206,7 +206,7 @@ class TEQOVodPlayerEngineWrapper final : public PlayerEngine {
     Tell("onVodPlayerEngineCurrentUtcTimeUpdated:", time);
   }
   void onError(QoroPlayer&, const platform::BrenvoErrorModel& error) override {
-    Log("onError(0x%lx,%@)", error.code, error.message);
+    Log("onError(0x%lx,%@)", error.code, nolm::base::WithoutQueries(error.message));
     Tell("onVodPlayerEngineErrorCode:errorMessage:", static_cast<std::uint32_t>(error.code), error.message);
   }
   void onCaptureScreen(QoroPlayer& player, const std::shared_ptr<Object>& image) override {

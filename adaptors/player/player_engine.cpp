@@ -8,6 +8,7 @@
 
 using nolm::base::Concat;
 using nolm::base::Printable;
+using nolm::base::WithoutQueries;
 using platform::MainQueue;
 using platform::QoroPlayer;
 
@@ -35,7 +36,7 @@ PlayerEngine::~PlayerEngine() {
 void PlayerEngine::TakeLog() {
   const auto write = [weak = weak_from_this(), &names = names_](unsigned, const std::string& message) {
     const std::string line =
-        Concat(names.type, "(", weak.lock().get(), ")::QoroPlayer::", Printable(message));
+        Concat(names.type, "(", weak.lock().get(), ")::QoroPlayer::", Printable(WithoutQueries(message)));
     platform::SystemLog(line);
     platform::NotificationCenter::Post(names.log, {{"log", line}});
   };

@@ -201,6 +201,9 @@ void TEQOLivePlayer::FirstFrame(const platform::Dict& info) {
   StartTiming();
   Event(TEQOLivePlayerEventFirstFrameRendered, info);
   halvern::ReportFirstFrame(info, "live", room_->liveID(), {{"hw_decode", "1"}});
+  if (plays_) return;
+  EndTiming();  // the host has stopped it between these lines
+  PlayerSample().status = 0;
 }
 
 void TEQOLivePlayer::LoadingStart() {

@@ -87,6 +87,7 @@ void TEQOLivePusher::startLiveStreaming() {
   streams_ = true;
   const std::string live = room_->liveID();
   if (!live.empty()) return Push(wish, live);
+  if (creates_for_.exchange(wish)) return;  // one is being made already
   const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;
   CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
                          {.roomId = room_->id,
@@ -97,12 +98,12 @@ void TEQOLivePusher::startLiveStreaming() {
                           .introduction = about.liveIntroduction.value_or(""),
                           .coverUrl = about.liveCoverUrl.value_or(""),
                           .userDefineField = about.extension.value_or("")},
-                         Then([this, wish](const tessmar::room::CreateLiveRsp& created) {
+                         Then([this](const tessmar::room::CreateLiveRsp& created) {
                            TEQOLogDebug("TEQOLivePusher::createLiveWithBlock succeeded.");
                            room_->liveID = created.liveId;
-                           Push(wish, created.liveId);
+                           Push(creates_for_.exchange(0), created.liveId);
                          }),
-                         Fails(TEQOLivePusherErrorFailedToCreateLive));
+                         Fails(TEQOLivePusherErrorFailedToCreateLive, [this] { creates_for_ = 0; }));
 }
 
 void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
@@ -145,14 +146,15 @@ void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
   sample_->status = 0;
   const std::string live = LiveID();
   if (!destroyLive || live.empty()) return;
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
-                         Then([this, live](const tessmar::room::DestroyLiveRsp&) {
-                           TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
-                           liveID_.Replace(live, "");
-                           room_->liveID.Destroyed(live);  // the next start makes another one
-                           Event(TEQOLivePusherEventLiveDestroyed);
-                         }),
-                         Fails(TEQOLivePusherErrorFailedToDestroyLive));
+  liveID_.Replace(live, "");
+  room_->liveID.Destroy(live);
+  CallModule<RoomModule>(
+      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
+      Then([this](const tessmar::room::DestroyLiveRsp&) {
+        TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
+        Event(TEQOLivePusherEventLiveDestroyed);
+      }),
+      Fails(TEQOLivePusherErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
 }
 
 void TEQOLivePusher::End() {

@@ -55,6 +55,8 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   /// Counts the host's starts and stops. Answers to a start lead to a stream only while it is the last.
   std::atomic<std::uint64_t> wish_ = 0;
   std::atomic<bool> streams_ = false;  // whether the last one was a start
+  /// The last start that waits for a new live; 0 while none is made.
+  std::atomic<std::uint64_t> creates_for_ = 0;
   TEQOAtomic<std::string> liveID_;
   std::atomic<bool> livePublished_ = false;  // before this stream
   const std::shared_ptr<TEQOMonitorHubLivePusherModel> sample_ =

@@ -6,7 +6,7 @@
 //   setDelegate: takes the component, to be held weakly
 //   joinChannelWithConfig: takes an object that answers conferenceID, userID, userNick, appId, gslb, token,
 //     nonce, timestamp, audioOnlyModeEnabled, dualStreamPublished and videoDimensions. The token is never to
-//     be logged.
+//     be logged. The object's class is in libRennik.so, so that library stays.
 //   leaveChannel, destroyEngine, localView, setVideoDimensions:, setAudioOnlyMode:
 //   muteLocalMicphone:, muteLocalCamera:, muteRemoteAudioPlaying:remotePeer:, muteAllRemoteAudioPlaying:,
 //     startScreenShare: and stopScreenShare, which answer 0 or what is wrong

@@ -105,15 +105,16 @@ void TEQORTC::joinChannel() {
     Event(TEQORTCEventNotCreated, {{"type", "TEQORTCStatus"}, {"data", "RTC未创建"}});
     return Error(TEQORTCErrorNotCreated, "Failed to join channel when no RTC here");
   }
+  if (creates_for_.exchange(join)) return;  // one is being made already
   CallModule<RoomModule>(
       room_->user, &RoomExtInterface::CreateRtc,
       {.roomId = room_->id, .anchorId = room_->user, .anchorNickname = {}, .title = {}, .extension = {}},
-      Then([this, join](const tessmar::room::CreateRtcRsp& created) {
+      Then([this](const tessmar::room::CreateRtcRsp& created) {
         ReportOf(created.conferenceId, kCreated);
         room_->conferenceID = created.conferenceId;
-        GetToken(join, created.conferenceId);
+        GetToken(creates_for_.exchange(0), created.conferenceId);
       }),
-      Fails(TEQORTCErrorFailedToCreate));
+      Fails(TEQORTCErrorFailedToCreate, [this] { creates_for_ = 0; }));
 }
 
 void TEQORTC::GetToken(Wish join, const std::string& conference) {
@@ -146,13 +147,14 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
   KeepLocal("muteLocalCamera:", localCameraOpened_);
   Report(localCameraOpened_ ? kPreviewStarted : kPreviewStopped);
 
-  const Stay joining{conference, true, stay_().joined};
-  stay_ = joining;
+  Stay before, joining;
+  do {
+    before = stay_();
+    joining = {conference, true, before.joined};
+  } while (stay_.Replace(before, joining) != joining);
   Command("joinChannelWithConfig:", entry);
   if (join == join_) return;
-  // The user has left between these lines.
-  stay_.Replace(joining, {});
-  Command("leaveChannel");
+  Leave();  // the user has done so between these lines
   Command("muteLocalCamera:", true);
 }
 
@@ -188,32 +190,38 @@ void TEQORTC::ReportJoinStatus(const std::string& conference, bool joined, const
       IgnoreAnswer({}), Fails(TEQORTCErrorFailedToReportJoin));
 }
 
+void TEQORTC::Leave() {
+  left_ = Conference();
+  const Stay stay = stay_.Exchange({});
+  if (const auto engine = engine_()) engine->Call("leaveChannel");
+  if (!stay.joined) return;
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {stay.conference, ""},
+                        Then([this](const ReportLeaveStatusRsp&) { Event(TEQORTCEventLeft); }),
+                        [this, self = shared_from_this(), stay](const std::string& message) {
+                          TEQOLogError("TEQORTC::leaveChannel:TEQORTCFailedToReportLeaveChannelStatus");
+                          stay_.Replace({}, stay);  // the next time reports it again
+                          Error(TEQORTCErrorFailedToReportLeave, message);
+                        });
+}
+
 void TEQORTC::leaveChannel(bool destroyRTC) {
   TEQOLogDebug("TEQORTC::leaveChannel(%d)", destroyRTC);
   const std::string conference = Conference();
   ++join_;  // ends a join that is under way
-  const Stay stay = stay_.Exchange({});
-  if (const auto engine = engine_()) engine->Call("leaveChannel");
-  if (stay.joined)
-    CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, ""},
-                          Then([this](const ReportLeaveStatusRsp&) { Event(TEQORTCEventLeft); }),
-                          [this, self = shared_from_this(), stay](const std::string& message) {
-                            TEQOLogError("TEQORTC::leaveChannel:TEQORTCFailedToReportLeaveChannelStatus");
-                            stay_.Replace({}, stay);  // the next time reports it again
-                            Error(TEQORTCErrorFailedToReportLeave, message);
-                          });
+  Leave();
   if (!destroyRTC || !room_->IsOwner()) return;
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyRtc, {room_->id, conference},
-                         Then([this, conference](const tessmar::room::DestroyRtcRsp&) {
-                           ReportOf(conference, kDestroyed);
-                           room_->conferenceID.Destroyed(conference);  // the next join makes another one
-                           Event(TEQORTCEventDestroyed);
-                         }),
-                         Fails(TEQORTCErrorFailedToDestroy));
+  room_->conferenceID.Destroy(conference);
+  CallModule<RoomModule>(
+      room_->user, &RoomExtInterface::DestroyRtc, {room_->id, conference},
+      Then([this, conference](const tessmar::room::DestroyRtcRsp&) {
+        ReportOf(conference, kDestroyed);
+        Event(TEQORTCEventDestroyed);
+      }),
+      Fails(TEQORTCErrorFailedToDestroy, [this, conference] { room_->conferenceID.Keep(conference); }));
 }
 
 void TEQORTC::LeaveEnded(bool succeeded, const std::string& error) {
-  const std::string conference = Conference();
+  const std::string conference = left_();
   if (succeeded) {
     const std::lock_guard lock(peers_mutex_);
     peers_.clear();
@@ -451,12 +459,11 @@ void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
   StopRelay();
   const std::string live = room_->liveID();
   if (!destroyLive || live.empty()) return;
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
-                         Then([this, live](const tessmar::room::DestroyLiveRsp&) {
-                           room_->liveID.Destroyed(live);  // the next start makes another one
-                           Event(TEQORTCEventBypassLiveDestroyed);
-                         }),
-                         Fails(TEQORTCErrorFailedToDestroyLive));
+  room_->liveID.Destroy(live);
+  CallModule<RoomModule>(
+      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
+      Then([this](const tessmar::room::DestroyLiveRsp&) { Event(TEQORTCEventBypassLiveDestroyed); }),
+      Fails(TEQORTCErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
 }
 
 void TEQORTC::StopRelay() {

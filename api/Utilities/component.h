@@ -29,10 +29,16 @@ class Instance {
     const std::lock_guard lock(mutex_);
     if (!destroyed_.contains(id)) id_ = id;
   }
-  void Destroyed(const std::string& id) {
+  /// With the request, not its answer: who asks for an instance right behind it gets a new one.
+  void Destroy(const std::string& id) {
     const std::lock_guard lock(mutex_);
     destroyed_.insert(id);
     if (id_ == id) id_.clear();
+  }
+  void Keep(const std::string& id) {  // it couldn't be destroyed
+    const std::lock_guard lock(mutex_);
+    destroyed_.erase(id);
+    if (id_.empty()) id_ = id;
   }
 
  private:
@@ -105,10 +111,12 @@ class MediaComponent : public Protocol, public platform::Object {
       InRoom([&] { next(answer...); });
     };
   }
-  /// What follows a failure that is an error and nothing else.
-  OnFailure Fails(std::int64_t code) {
-    return
-        [this, self = this->shared_from_this(), code](const std::string& message) { Error(code, message); };
+  /// What follows a failure that is an error, and nothing else but `first`.
+  OnFailure Fails(std::int64_t code, std::function<void()> first = {}) {
+    return [this, self = this->shared_from_this(), code, first](const std::string& message) {
+      Run(first);
+      Error(code, message);
+    };
   }
 
   // ---- The engine ----

@@ -4,7 +4,8 @@
 // `platform::RegisterClass`: TEQOWhiteBoardEngineWrapper answers `createWhiteBoard` with a new one, which has
 //   setDelegate: takes the whiteboard, to be held weakly
 //   setupWithConfig: takes an object that answers pageAddress, accessToken, collabHost, docKey, userID,
-//     permission, width, height, isReplay, recordID and recordDocKey. The token is never to be logged.
+//     permission, width, height, isReplay, recordID and recordDocKey. The token is never to be logged. The
+//     object's class is in libBrisel.so, so that library stays.
 //   contentView, teardown, setScale:, startReplay, pauseReplay, resumeReplay, stepTo:
 //   setBackgroundImageUrlMappedDictionary: takes the pictures' addresses by their part before the query
 //   addSceneForSeriesBackgroundImage: takes a list of addresses

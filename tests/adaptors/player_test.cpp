@@ -8,6 +8,7 @@
 
 #include "platform/notification_center.h"
 #include "platform/queue.h"
+#include "platform/system.h"
 #include "platform/view.h"
 #include "tests/adaptors/heard.h"
 
@@ -100,12 +101,15 @@ TEST_F(LivePlayerTest, TellsWhatFailsWithoutTheAccessKey) {
   std::promise<std::string> line;
   const auto observer = NotificationCenter::AddObserver(
       "TEQOLivePlayerEngineLog", [&](const Dict& info) { line.set_value(info["log"].ToText()); });
-  SetMedia("https://cdn/live?key=secret", {.error = {0x20010002, "refused"}});
+  SetSystemLog([](std::string_view line) { EXPECT_EQ(line.find("secret"), line.npos) << line; });
+  const std::string refusal = "refused https://cdn/live?key=secret";
+  SetMedia("https://cdn/live?key=secret", {.error = {0x20010002, refusal}});
   player->Call("startWithMediaURL:", "https://cdn/live?key=secret");
-  EXPECT_EQ(heard.Next("onLivePlayerEngineErrorCode:errorMessage:").arguments, (List{0x20010002, "refused"}));
+  EXPECT_EQ(heard.Next("onLivePlayerEngineErrorCode:errorMessage:").arguments, (List{0x20010002, refusal}));
   const std::string text = line.get_future().get();
-  EXPECT_NE(text.find("::QoroPlayer::https://cdn/live: refused"), text.npos) << text;
+  EXPECT_TRUE(text.ends_with("::QoroPlayer::https://cdn/live: refused https://cdn/live")) << text;
   NotificationCenter::RemoveObserver(observer);
+  SetSystemLog(nullptr);
 }
 
 // With low delay a broken stream has to fail soon, so that the normal one can take its place.

@@ -104,6 +104,19 @@ TEST_F(LivePusherTest, StaysOffTheAirOnceItIsStopped) {
   EXPECT_EQ(engine.calls.With("startLiveStreaming").size(), 1u);
 }
 
+// A host needn't wait for the service between two calls.
+TEST_F(LivePusherTest, ObeysWhatIsAskedRightBehindAStop) {
+  pusher->startLiveStreaming();
+  engine.calls.With("setContentMode", 1);
+  pusher->stopLiveStreaming();
+  for (int i = 0; i < 3; ++i) pusher->startLiveStreaming();
+  engine.calls.With("setContentMode", 2);
+  engine.Tell("onLivePuhserStreamingStarted");
+  anchor->events.With("1 {\"liveID", 1);
+  EXPECT_EQ(anchor->events.With("").size(), 2u);  // the old live has ended
+  EXPECT_EQ(service.Received(kCreate).size(), 1u);
+}
+
 TEST_F(LivePusherTest, TellsWhatHappensToTheStream) {
   pusher->toggleMuted();  // makes the engine
   const std::pair<const char*, const char*> events[] = {

@@ -277,6 +277,8 @@ TEST_F(RtcComponentTest, TheOwnerMakesAConferenceWhenThereIsNone) {
   rtc->joinChannel();
   engine.calls.With("joinChannelWithConfig", 3);
   rtc->leaveChannel(true);
+  for (int i = 0; i < 3; ++i) rtc->joinChannel();  // the old one ends
+  engine.calls.With("joinChannelWithConfig", 4);
   events().With("3 {}", 1);
   events().With("2 {}", 1);
   // A message about the old one may be slower than the answer to its end.
@@ -321,6 +323,34 @@ TEST_F(RtcComponentTest, LeavingEndsAJoinThatIsUnderWay) {
   WaitForAnswers();
   EXPECT_EQ(service.Received(kReportJoin).size(), 0u);
   EXPECT_EQ(events().Lines(), Lines{});
+}
+
+// Another thread of the host leaves while the engine is told to join, and the engine is quick.
+TEST_F(RtcComponentTest, NobodyStaysInTheServicesListWhoHasLeft) {
+  using platform::MakeObject, platform::Value;
+  std::weak_ptr<platform::Object> component;
+  const auto create = [&](auto&) {
+    return Value(MakeObject(
+        {{"setDelegate:",
+          [&](auto& arguments) {
+            component = arguments.at(0).ToObject();
+            return Value();
+          }},
+         {"muteLocalCamera:",
+          [&](auto& arguments) {
+            if (!arguments.at(0).ToBool()) rtc->leaveChannel(false);
+            return Value(0);
+          }},
+         {"joinChannelWithConfig:", [&](auto&) { return component.lock()->Call(kJoinEnded, true, ""); }}}));
+  };
+  platform::RegisterClass(kClass, MakeObject({{kCreate, create}}));
+  Come("alice");
+  rtc->joinChannel();
+  events().With("1 {", 1);
+  events().With("2 {}", 1);
+  const Dict list = As("alice", "/r/RtcRyx/listConfUser", {{"confId", conference}, {"pageIndex", 1}});
+  EXPECT_TRUE(list["userList"].ToList().empty());
+  EndEngine();
 }
 
 TEST_F(RtcComponentTest, TellsWhatWentWrong) {

@@ -1,6 +1,9 @@
 // The on-demand player in a room, on the adaptor that ships with the SDK.
+#include <future>
+
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
 #include "platform/player.h"
+#include "platform/queue.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
 
@@ -87,6 +90,22 @@ TEST_F(VodPlayerTest, PlaysARecording) {
   for (const auto event : {"750", "758", "761", "764", "765", "763", "751"})
     host->log.With("reportEvent(" + std::string(event), 1);
   EXPECT_EQ(host->log.With("secret"), Lines());
+}
+
+// What the engine still tells of playing comes behind the stop.
+TEST_F(VodPlayerTest, TelemetryHearsThatItWasStopped) {
+  SetMedia({});
+  player->prepareWithMediaURL(kLesson);
+  viewer->events.With("5 {}", 1);
+  player->pause();
+  viewer->events.With("6 {}", 1);
+  std::promise<void> blocked;
+  platform::MainQueue().Post([&] { blocked.get_future().wait(); });
+  player->play();
+  player->stop();
+  blocked.set_value();
+  viewer->events.With("5 {}", 2);
+  EXPECT_EQ(Heartbeat().at("status"), "not_start");
 }
 
 TEST_F(VodPlayerTest, TellsTheTimeOfAStreamThatHasNoEnd) {
