@@ -122,7 +122,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   }
   void Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure);
   void Configure(KQVEngine & engine, const TEQORoomEngineConfig& config);
-  static void OnReachability(Reachability::Status status);
+  static void OnReachability(Reachability::Status before, Reachability::Status now);
 
   halvern::DelegateSlot<TEQORoomEngineDelegate> host_;
   mutable std::mutex mutex_;
@@ -183,7 +183,11 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
   if (!started) {
     config_ = config;
     starting_ = true;
-    if (!reachability_) reachability_ = std::make_unique<Reachability>(OnReachability);
+    if (!reachability_)
+      reachability_ = std::make_unique<Reachability>(
+          [before = Reachability::CurrentStatus()](Reachability::Status now) mutable {
+            OnReachability(std::exchange(before, now), now);
+          });
   }
   lock.unlock();
   TEQOLogDebug("TEQORoomEngine::globalInitOnceWithConfig(%p), isStarted(%d)", &config, started);
@@ -235,16 +239,18 @@ void TEQORoomEngine::Impl::Release() {
 
 // ---- The network ----
 
-void TEQORoomEngine::Impl::OnReachability(Reachability::Status status) {
-  const bool available = status != Reachability::kNotReachable;
+void TEQORoomEngine::Impl::OnReachability(Reachability::Status before, Reachability::Status now) {
+  const bool available = now != Reachability::kNotReachable;
   if (available)
-    TEQOLogDebug("TEQORoomEngine::network(%d) available now, notify nolm.", status);
+    TEQOLogDebug("TEQORoomEngine::network(%d) available now, notify nolm.", now);
   else
     TEQOLogDebug("TEQORoomEngine::network not available now, notify nolm.");
-  nolm::ryx::NotifyNetworkChange(available);
+  // No connection moves along to another network, and the long link would notice that a minute later.
+  if (before != Reachability::kNotReachable) nolm::ryx::NotifyNetworkChange(false);
+  if (available) nolm::ryx::NotifyNetworkChange(true);
   const char* name = "kTEQOReachabilityBecameUnrechableNotification";
-  if (status == Reachability::kReachableViaWifi) name = "kTEQOReachabilityBecameWiFiNotification";
-  if (status == Reachability::kReachableViaMobile) name = "kTEQOReachabilityBecameWWANNotification";
+  if (now == Reachability::kReachableViaWifi) name = "kTEQOReachabilityBecameWiFiNotification";
+  if (now == Reachability::kReachableViaMobile) name = "kTEQOReachabilityBecameWWANNotification";
   platform::MainQueue().Post([name] { platform::NotificationCenter::Post(name); });
 }
 
@@ -272,6 +278,7 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
   if (logined) return Send(TEQORoomEngineEventLoggedIn);
   const auto engine = KQVEngine::GetKQVEngine();
   if (!engine) return Fail(TEQORoomEngineErrorFailedToLogin, "The engine is not started.");
+  TEQOEnvironments::shareInstance().dataPath();  // makes the folder anew, if someone has cleaned up since
 
   const auto self = shared_from_this();
   engine->CreateKQVManager(

@@ -10,6 +10,7 @@ struct Situation {
   bool endpoints_known = true;                  // or known to be none
   bool room_listed = true;                      // the endpoints name a room service
   bool nobody_gets_in = false;                  // somebody has been trying for too long
+  bool somebody_was_in = false;                 // on the one in use
 };
 
 enum class Choice {
@@ -26,8 +27,9 @@ inline Choice Choose(const Situation& now) {
     if (now.has_room && (now.room_listed || !now.has_messaging)) return Choice::kRoom;
     return now.has_messaging ? Choice::kMessaging : Choice::kPause;
   }
-  if (now.in_use == KqvEngineType::kMessaging || !now.nobody_gets_in) return Choice::kStay;
-  return now.has_messaging ? Choice::kMessaging : Choice::kAskAgain;
+  if (!now.nobody_gets_in) return Choice::kStay;
+  const bool other_road = now.in_use == KqvEngineType::kRoom && now.has_messaging && !now.somebody_was_in;
+  return other_road ? Choice::kMessaging : Choice::kAskAgain;
 }
 
 }  // namespace tessmar::kqv

@@ -386,15 +386,18 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
             .has_messaging = has(KqvEngineType::kMessaging),
             .endpoints_known = endpoints_.has_value(),
             .room_listed = endpoints_ && !endpoints_->meta.empty(),
-            .nobody_gets_in = NobodyGetsIn()};
+            .nobody_gets_in = NobodyGetsIn(),
+            .somebody_was_in = backend_ && backend_->filter->AuthedSeen()};
   }
 
   bool NobodyGetsIn() {
-    const auto users = users_.Ready();
-    const bool tries = backend_ && !backend_->filter->AuthedSeen() &&
-                       std::any_of(users.begin(), users.end(), [this](const auto& entry) {
-                         return entry.second->on == backend_ && entry.second->manager->signs_in();
-                       });
+    bool tries = false, in = false;
+    for (const auto& [id, user] : users_.Ready()) {
+      if (!backend_ || user->on != backend_) continue;
+      tries |= user->manager->signs_in();
+      in |= user->manager->GetConnectionStatus() == wqx::WQXConnectionStatus::CsAuthed;
+    }
+    tries &= !in;
     if (!tries)
       trying_since_.reset();
     else if (!trying_since_)
@@ -636,7 +639,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   std::optional<EndpointList> endpoints_;          // once they are known, or known to be none
   std::shared_ptr<Running> backend_;               // the one in use
   std::set<KqvEngineType> failed_;                 // to start, a moment ago
-  std::optional<Clock::time_point> trying_since_;  // while somebody tries to get in where nobody ever did
+  std::optional<Clock::time_point> trying_since_;  // while somebody tries to get in where nobody is
 };
 
 }  // namespace

@@ -44,6 +44,8 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
   void OnConnectionStatusChanged(WQXConnectionStatus status) override {
     if (closed_ || !filter_->Admit(status == WQXConnectionStatus::CsAuthed)) return;
     status_ = status;
+    const auto manager = status == WQXConnectionStatus::CsUnconnected ? manager_.lock() : nullptr;
+    if (manager) manager->wanted_();
     Tell([status](WQXAuthListener& listener) { listener.OnConnectionStatusChanged(status); });
   }
   void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {

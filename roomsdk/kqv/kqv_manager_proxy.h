@@ -45,7 +45,7 @@ class KQVManagerProxy final : public KQVManagerEx,
                               public wqx::WQXAuthService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  /// `wanted` is called when the application wants something new.
+  /// `wanted` is called when the application wants something new, and when the connection is lost.
   KQVManagerProxy(wqx::WQXUserId user, SharedByUsers shared, std::function<void()> wanted)
       : user_(std::move(user)), shared_(std::move(shared)), wanted_(std::move(wanted)) {}
 

@@ -1,6 +1,7 @@
 // A session that finds another road: the same host, rooms and listeners when the room link can't be had.
 #include <future>
 
+#include "platform/network.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/room_backend.h"
@@ -133,6 +134,25 @@ TEST_F(Fallback, NoCommentIsLostOrDoubled) {
   ASSERT_EQ(heard.size(), kComments * 10u);
   for (int n = 0; n < kComments * 10; ++n)
     EXPECT_NE(heard[n].find(Concat("from bob ", n, '.')), std::string::npos) << heard[n];
+}
+
+// The old connection stays as it is: nobody tells the device that it leads nowhere any more.
+TEST_F(Fallback, FollowsTheDeviceToAnotherNetwork) {
+  service.SetDiscoveryAnswer({only_long_link});
+  platform::SetNetworkSource([] { return platform::Network{.kind = platform::NetworkKind::kWifi}; });
+  Start();
+  Login("alice");
+  platform::SetNetworkSource([] { return platform::Network{.kind = platform::NetworkKind::kMobile}; });
+  EXPECT_GE(long_link.WaitFor("/reg", 2).size(), 2u);
+  platform::SetNetworkSource(nullptr);
+}
+
+TEST_F(Fallback, OutlivesThatItsFolderIsDeleted) {
+  service.SetDiscoveryAnswer({only_long_link});
+  Start();
+  Login("alice");
+  std::filesystem::remove_all(folder);
+  Login("bob");
 }
 
 /// A login while the room service signs nobody in, until the user is there all the same.

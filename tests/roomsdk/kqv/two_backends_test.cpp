@@ -14,27 +14,51 @@ using namespace std::chrono_literals;
 
 struct TwoBackends : testing::Test, wqx::LongLinkWorld {
   ~TwoBackends() override { KQVEngine::ReleaseKQVEngine(); }
-};
 
-TEST_F(TwoBackends, CarryAUserOneAfterTheOther) {
-  auto deployment = rooms.deployment();
-  deployment.longlink_address = service.address();
-  nolm::base::SetDeployment(deployment);
-  rooms.RefuseRegistrations(401, 100000);
+  /// An engine that signs Ann in.
+  std::shared_ptr<KQVEngine> Start(const std::string& longlink_address) {
+    auto deployment = rooms.deployment();
+    deployment.longlink_address = longlink_address;
+    nolm::base::SetDeployment(deployment);
+    const auto engine = CreateKQVEngine(KqvEngineType::kRoom, {.login_limit = 200ms, .check_interval = 1ms});
+    const auto settings = engine->GetSettingService();
+    Fill(*settings);
+    settings->SetEnvType(wqx::WQXEnvType::online);
+    settings->SetAuthTokenCallback([](const auto&, const auto& answer, int) {
+      answer->OnSuccess({"access", "refresh"});
+    });
+    engine->RegisterModule(room::RoomModule::GetModuleInfo());
+    engine->Start([this] { journal.Add("started"); }, nullptr);
+    journal.With("started", 1);
+    engine->CreateKQVManager(
+        "ann", [](const auto& manager) { manager->GetAuthService()->Login(); }, nullptr);
+    return engine;
+  }
 
   Journal journal;
-  const auto engine = CreateKQVEngine(KqvEngineType::kRoom, {.login_limit = 200ms, .check_interval = 1ms});
-  const auto settings = engine->GetSettingService();
-  Fill(*settings);
-  settings->SetEnvType(wqx::WQXEnvType::online);
-  settings->SetAuthTokenCallback([](const auto&, const auto& answer, int) {
-    answer->OnSuccess({"access", "refresh"});
-  });
-  engine->RegisterModule(room::RoomModule::GetModuleInfo());
-  engine->Start([&] { journal.Add("started"); }, nullptr);
-  journal.With("started", 1);
-  engine->CreateKQVManager(
-      "ann", [](const auto& manager) { manager->GetAuthService()->Login(); }, nullptr);
+};
+
+// A device may be offline when the engine starts, and servers move.
+TEST_F(TwoBackends, LearnWhereTheServersAreNow) {
+  const auto list = [this](const room_service::LongLinkService& server) {
+    rooms.SetDiscoveryAnswer({nolm::base::Concat(
+        R"({"success":true,"result":[{"type":"longlink","endpoint":")", server.address(), "\"}]}")});
+  };
+  rooms.SetDiscoveryAnswer({"", 503});
+  Start("tls://127.0.0.1:1");
+  while (KQVEngine::GetEngineType() != KqvEngineType::kMessaging) std::this_thread::sleep_for(1ms);
+  list(service);
+  ASSERT_FALSE(service.WaitFor("/reg").empty());
+
+  room_service::LongLinkService another(&rooms);
+  list(another);
+  service.Listen(false);
+  EXPECT_FALSE(another.WaitFor("/reg").empty());
+}
+
+TEST_F(TwoBackends, CarryAUserOneAfterTheOther) {
+  rooms.RefuseRegistrations(401, 100000);
+  const auto engine = Start(service.address());
   ASSERT_FALSE(service.WaitFor("/reg").empty());
   const auto auth = engine->GetKQVManager("ann")->GetAuthService();
   while (auth->GetConnectionStatus() != wqx::WQXConnectionStatus::CsAuthed) std::this_thread::sleep_for(1ms);

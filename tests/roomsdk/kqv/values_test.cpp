@@ -131,10 +131,13 @@ TEST(BackendChoice, FollowsEndpointsAndSuccess) {
       {"nothing starts", {.has_room = false, .has_messaging = false}, Choice::kPause},
       {"all is well", {.in_use = kRoom}, Choice::kStay},
       {"nobody gets in", {.in_use = kRoom, .nobody_gets_in = true}, Choice::kMessaging},
+      {"nobody gets in any more",
+       {.in_use = kRoom, .nobody_gets_in = true, .somebody_was_in = true},
+       Choice::kAskAgain},
       {"nor is there another",
        {.in_use = kRoom, .has_messaging = false, .nobody_gets_in = true},
        Choice::kAskAgain},
-      {"nobody gets in there either", {.in_use = kMessaging, .nobody_gets_in = true}, Choice::kStay},
+      {"nobody gets in there either", {.in_use = kMessaging, .nobody_gets_in = true}, Choice::kAskAgain},
   };
   for (const auto& [what, now, choice] : cases) EXPECT_EQ(Choose(now), choice) << what;
   EXPECT_EQ(Situation().in_use, kNone);
