@@ -361,7 +361,7 @@ class Console final : public TEQORoomEngineDelegate,
       case TEQORoomMessageUserMuted:
         return "* " + text("muteUser") + " is muted for " + number("muteTime") + " s";
       case TEQORoomMessageAllMuted:
-        return data["mute"].ToBool() ? "* everybody is muted" : "* everybody may speak";
+        return data["muteAll"].ToBool() ? "* everybody is muted" : "* everybody may speak";
       case TEQORoomMessageLiveStarted:
         return "* the live stream begins";
       case TEQORoomMessageLiveStopped:

@@ -62,14 +62,14 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   // No push may be lost while the answer is on its way. But a channel that is in the room already keeps them
   // until this one is in it too.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  if (ext && !ext->HasListener(roomID_)) ext->SetListener(roomID_, self);
+  const bool joins = ext && ext->AddListener(roomID_, self);
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
       [self, room](const EnterRoomRsp&) { self->Entered(room); },
-      [self, room](const std::string& message) { self->FailedToEnter(room, message); });
+      [self, room, joins](const std::string& message) { self->FailedToEnter(room, message, joins); });
 }
 
-void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message) {
+void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message, bool joined) {
   std::unique_lock lock(mutex_);
   if (room->left) return;
   listening_ = entered_;  // it may have been in the room before
@@ -77,7 +77,10 @@ void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& mess
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  if (ext && !listening) ext->RemoveListener(roomID_, this);
+  const bool last = ext && !listening && !ext->RemoveListener(roomID_, this);
+  // The other channel has left meanwhile, and told the service nothing because this one was on its way.
+  if (last && joined)
+    CallModule<RoomModule>(userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, nullptr, nullptr);
   Fail(room, TEQORoomChannelErrorFailedToEnterRoom, message);
 }
 
@@ -146,9 +149,9 @@ void TEQORoomChannel::leaveRoom() {
   lock.unlock();
   std::apply([](const auto&... component) { (..., (component ? component->End() : void())); }, components);
 
-  // The service knows users, not channels: when another one has come into the room, the user stays there.
+  // The service knows users, not channels: the user stays while another one is in the room or on its way.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  if (ext && !ext->RemoveListener(roomID_, this) && ext->HasListener(roomID_)) return Left();
+  if (ext && ext->RemoveListener(roomID_, this)) return Left();
   // Telemetry speaks of the room that was entered last, which may be the next one by now.
   const auto telemetry = TEQOMonitorHubManager::sharedInstance();
   const auto monitored = telemetry->configModel();

@@ -95,7 +95,8 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   }
 
   void Entered(const RoomPtr& room);
-  void FailedToEnter(const RoomPtr& room, const std::string& message);
+  /// `joined`: another channel was there when this one began to enter.
+  void FailedToEnter(const RoomPtr& room, const std::string& message, bool joined);
   void Bind(const RoomPtr& room, const tessmar::room::GetRoomDetailRsp& detail);
   void Send(const RoomPtr& room, TEQORoomChannelEvent event, platform::Dict info = {});
   void Fail(const RoomPtr& room, TEQORoomChannelErrorCode code, const std::string& message);

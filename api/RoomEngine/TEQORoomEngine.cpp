@@ -348,7 +348,10 @@ void TEQORoomEngine::Impl::OnCallback(const std::string& uid,
   TEQOLogInfo("TEQORoomEngine::login onCallback(%d).", reason);
   const auto host = delegate();
   // The host knows one signed-in user: its tokens are never another's.
-  if (uid != userID()) return callback->OnFailure(-1, "invalid token.");
+  if (uid != userID()) {
+    TEQOLogWarning("TEQORoomEngine::%@ has to log in again: tokens are asked for the last login only", uid);
+    return callback->OnFailure(-1, "invalid token.");
+  }
 
   const TEQORoomEngineTokenReply reply([self = shared_from_this(), callback](
                                            const TEQORoomEngineAuthToken* token, bool supported) {

@@ -90,7 +90,8 @@ class HALVERN_API TEQORoomEngine {
   bool isInited() const;
 
   /// Event 1, or 4 and then 5, tells that the user is there; error 1 that it won't come to that. Ten users
-  /// can be signed in.
+  /// can be signed in. The host is asked for the tokens of the last one only: another, whose tokens expire,
+  /// is offline until it logs in again.
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
   void logout(OnSuccess onSuccess, OnFailure onFailure);

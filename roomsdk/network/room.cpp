@@ -13,11 +13,12 @@ void RoomExtInterface::SetListener(const std::string& room_id,
                                    std::shared_ptr<RoomNotificationListener> listener) {
   receiver_->SetListener(room_id, std::move(listener));
 }
+bool RoomExtInterface::AddListener(const std::string& room_id,
+                                   const std::shared_ptr<RoomNotificationListener>& listener) {
+  return receiver_->AddListener(room_id, listener);
+}
 bool RoomExtInterface::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {
   return receiver_->RemoveListener(room_id, mine);
-}
-bool RoomExtInterface::HasListener(const std::string& room_id) const {
-  return receiver_->HasListener(room_id);
 }
 
 std::shared_ptr<wqx::WQXSyncService> RoomExtInterface::FindSyncService() const {

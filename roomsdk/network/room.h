@@ -70,12 +70,13 @@ class RoomExtInterface : public RpcInterface, public ExtInterface {
  public:
   explicit RoomExtInterface(const WQXUserId& user);
 
-  /// Who hears the room's pushes; none for nobody. A listener takes the place of the one before; removing one
-  /// returns whether it was still the room's. From any thread, from inside a callback too; a message that is
-  /// on its way still arrives.
+  /// Who hears the room's pushes; none for nobody. A listener takes the place of the one before, which gets
+  /// it back when this one is removed, if it is still in use by then. One that is only added waits behind all
+  /// others. Adding and removing one return whether the room has another. From any thread, from inside a
+  /// callback too; a message that is on its way still arrives.
   void SetListener(const std::string& room_id, std::shared_ptr<RoomNotificationListener> listener);
+  bool AddListener(const std::string& room_id, const std::shared_ptr<RoomNotificationListener>& listener);
   bool RemoveListener(const std::string& room_id, const RoomNotificationListener* mine);
-  bool HasListener(const std::string& room_id) const;
 
   Call<CreateLiveReq, CreateLiveRsp> CreateLive{this, "RoomPlugin/createInstance"};
   Call<DestroyLiveReq, DestroyLiveRsp> DestroyLive{this, "RoomPlugin/destroyInstance"};

@@ -50,22 +50,35 @@ RoomPushReceiver::RoomPushReceiver(const wqx::WQXUserId& user)
 void RoomPushReceiver::SetListener(const std::string& room_id, Listener listener) {
   // The one before ends up in `listener` and dies after the lock is gone: its end may come back here.
   const std::lock_guard lock(mutex_);
-  listeners_[room_id].swap(listener);
-  if (!listeners_[room_id]) listeners_.erase(room_id);
+  auto& [current, others] = rooms_[room_id];
+  others.emplace_back(current.get(), current);
+  current.swap(listener);
+  std::erase_if(others,
+                [&](const auto& other) { return other.first == current.get() || other.second.expired(); });
+  if (!current) rooms_.erase(room_id);
 }
 
-bool RoomPushReceiver::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {
-  std::unique_lock lock(mutex_);
-  const auto found = listeners_.find(room_id);
-  if (found == listeners_.end() || found->second.get() != mine) return false;
-  const auto removed = listeners_.extract(found);
-  lock.unlock();
+bool RoomPushReceiver::AddListener(const std::string& room_id, const Listener& listener) {
+  const std::lock_guard lock(mutex_);
+  auto& [current, others] = rooms_[room_id];
+  if (!current) current = listener;
+  if (current == listener) return false;
+  others.emplace(others.begin(), listener.get(), listener);
   return true;
 }
 
-bool RoomPushReceiver::HasListener(const std::string& room_id) const {
+bool RoomPushReceiver::RemoveListener(const std::string& room_id, const RoomNotificationListener* mine) {
+  Listener removed;  // dies without the lock
   const std::lock_guard lock(mutex_);
-  return listeners_.contains(room_id);
+  const auto room = rooms_.find(room_id);
+  if (room == rooms_.end()) return false;
+  auto& [current, others] = room->second;
+  std::erase_if(others, [mine](const auto& other) { return other.first == mine; });
+  if (current.get() == mine) current.swap(removed);
+  for (; !current && !others.empty(); others.pop_back()) current = others.back().second.lock();
+  if (current) return true;
+  rooms_.erase(room);
+  return false;
 }
 
 void RoomPushReceiver::OnReceived(const std::vector<wqx::WQXSyncData>& items, const wqx::WQXSyncDataExtend&,
@@ -88,9 +101,9 @@ void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::strin
   Listener listener;
   {
     const std::lock_guard lock(mutex_);
-    const auto found = listeners_.find(message.roomId);
-    if (found == listeners_.end()) return;
-    listener = found->second;
+    const auto room = rooms_.find(message.roomId);
+    if (room == rooms_.end()) return;
+    listener = room->second.listener;
   }
   Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type,
       ". message_id: ", nolm::base::Printable(message.messageId));

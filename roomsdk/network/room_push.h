@@ -23,8 +23,8 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
 
   // As in `RoomExtInterface`
   void SetListener(const std::string& room_id, Listener listener);
+  bool AddListener(const std::string& room_id, const Listener& listener);
   bool RemoveListener(const std::string& room_id, const RoomNotificationListener* mine);
-  bool HasListener(const std::string& room_id) const;
 
   /// What the log calls this user's receiver.
   const std::string& tag() const { return tag_; }
@@ -40,11 +40,17 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
   void OnEndSyncServer(bool is_too_long2) override;
 
  private:
+  struct Room {
+    Listener listener;
+    // Who wait for its place, the next one last
+    std::vector<std::pair<const RoomNotificationListener*, std::weak_ptr<RoomNotificationListener>>> others;
+  };
+
   void Dispatch(const RoomNotificationModel& message, std::string_view plugin);
 
   const std::string tag_;
-  mutable std::mutex mutex_;
-  std::unordered_map<std::string, Listener> listeners_;  // by room
+  std::mutex mutex_;
+  std::unordered_map<std::string, Room> rooms_;
 };
 
 }  // namespace tessmar::room

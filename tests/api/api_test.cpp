@@ -89,7 +89,7 @@ TEST_F(ApiTest, GivesAUsersTokensToNobodyElse) {
   Login("bob");
   service.SetToken("alice", "new");
   service.DropConnections();
-  host->log.With("login onCallback", 3);
+  host->log.With("alice has to log in again", 1);
   host->events.With("authenticated", 3);  // Bob is back
   EXPECT_EQ(host->requests, 2);
 }
@@ -193,15 +193,39 @@ TEST_F(ApiTest, HearsNothingOfARoomThatItHasLeft) {
 TEST_F(ApiTest, LeavingWithOneChannelLeavesTheOtherInTheRoom) {
   Start();
   Login("alice");
+  const auto leave = [](TEQORoomChannelProtocol& channel, Visitor& visitor) {
+    channel.leaveRoom();
+    visitor.events.With("left", 1);
+  };
   const auto first = std::make_shared<Visitor>(), second = std::make_shared<Visitor>();
-  const auto leaving = Enter(first), staying = Enter(second);
-  leaving->leaveRoom();
-  first->events.With("left", 1);
+  const auto older = Enter(first), newer = Enter(second);
+  leave(*newer, *second);
   service.PushToRoom("r", "chat", 10000, "hello");
-  second->events.With("hello", 1);
-  staying->leaveRoom();
-  second->events.With("left", 1);
-  EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+  first->events.With("hello", 1);
+
+  // The other one is still on its way.
+  const auto third = std::make_shared<Visitor>();
+  service.Disturb("/r/RoomInteract/enterRoom", room_service::Reply::kHold);
+  const auto last = engine.getRoomChannelWithRoomID("r");
+  last->setDelegate(third);
+  last->enterRoomWithUserNick("Alice");
+  leave(*older, *first);
+  service.WaitFor("/r/RoomInteract/enterRoom", 3);
+  service.ReleaseReplies();
+  third->events.With("entered", 1);
+  service.PushToRoom("r", "chat", 10000, "hello");
+  third->events.With("hello", 1);
+  EXPECT_TRUE(service.Received("/r/RoomInteract/leaveRoom").empty());
+
+  // And in the end it doesn't get in.
+  service.SetAnswer("/r/RoomInteract/enterRoom", {"{}", 500, "7", "full"});
+  service.Disturb("/r/RoomInteract/enterRoom", room_service::Reply::kHold);
+  older->enterRoomWithUserNick("Alice");
+  leave(*last, *third);
+  service.WaitFor("/r/RoomInteract/enterRoom", 4);
+  service.ReleaseReplies();
+  first->events.With("failed to enter", 1);
+  EXPECT_EQ(service.WaitFor("/r/RoomInteract/leaveRoom").size(), 1u);
 }
 
 TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {

@@ -261,6 +261,24 @@ TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {
   alice.With(R"(\"nick\":\"Bob\")", 1);
   alice.Write("title a\x1b]0;b\a\n");
   EXPECT_EQ(bob.Lines("title", 1).at(0), "  * the title is now: a?]0;b?");
+  alice.Write("mute-all on\n");
+  EXPECT_EQ(bob.Lines("everybody", 1).at(0), "  * everybody is muted");
+}
+
+TEST_F(ConsoleTest, AUserIsKickedOutByHisOtherDevice) {
+  auto arguments = Arguments("alice");
+  Console phone(arguments);
+  phone.Write("enter r Alice\n");
+  phone.With(R"("command":"enter")", 1);
+  arguments[9] = "tablet";
+  arguments[11] += "-tablet";
+  Console tablet(arguments);
+  tablet.Write("enter r Alice\n");
+  phone.With(R"("type":"engine","code":2)", 1);
+  phone.Write("users\n");
+  EXPECT_EQ(phone.With(R"("command":"users")", 1).at(0)["ok"], false);
+  tablet.Write("users\n");
+  EXPECT_EQ(tablet.With(R"("command":"users")", 1).at(0)["value"].ToList().size(), 1u);
 }
 
 TEST_F(ConsoleTest, RefusesBadOptions) {

@@ -24,6 +24,10 @@ namespace {
 struct RefreshModel {
   std::string refresh_token, app_key, device_id;
 };
+struct KickOutModel {
+  nolm::idl::Unused one;
+  std::string message;
+};
 struct RegistrationAnswer {
   nolm::idl::Unused one, two;
   std::int64_t server_time = 0;
@@ -52,7 +56,7 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
   ~Impl() { Stop(); }
 
   struct User {
-    std::string access, refresh;
+    std::string access, refresh, device;
     std::uint64_t connection = 0;
     std::vector<std::string> objects;       // of his topic, counted from 1
     std::map<std::string, Answer> answers;  // to his calls, by message id
@@ -146,8 +150,19 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     if (uid.empty() || token.empty()) return Refuse(401, "40100", "Unknown token");
     User& user = users[uid];
     if (!user.access.empty() && user.access != token) return Refuse(401, "40100", "Unknown token");
-    if (Connection* const old = Find(user.connection); old && old != &c) old->over = true;
+    const std::string device = request.GetHeaderValueByName("did");
+    if (Connection* const old = Find(user.connection); old && old != &c) {
+      if (user.device == device) {
+        old->over = true;
+      } else {
+        Request notice("/push/kickoutV2");
+        notice.GenerateMid();
+        notice.body = Packed(KickOutModel{{}, kElsewhere});
+        old->out += notice.Dumps(true);
+      }
+    }
     c.user = uid;
+    user.device = device;
     user.connection = c.number;
     (*headers)["reg-sid"] = Concat("session-", c.number);
     nolmidl::SyncContextModel context;

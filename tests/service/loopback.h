@@ -25,6 +25,9 @@ struct Wishes {
   }
 };
 
+/// Why a user is kicked out who signs in on another device.
+constexpr const char* kElsewhere = "signed in on another device";
+
 /// One thread serves all connections: it polls, and holds the lock while it works. A service derives from it,
 /// starts it when it is complete itself, and stops it before it goes.
 class Loopback {

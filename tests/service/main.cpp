@@ -1,5 +1,6 @@
 // The room service as a process of its own, on both roads. It says where it is and in which file its root
 // certificate lies, then runs until its input ends. A line "drop" cuts all connections.
+#include <csignal>
 #include <fstream>
 #include <iostream>
 
@@ -7,6 +8,9 @@
 #include "tests/support/temp_folder.h"
 
 int main() {
+  struct sigaction end_input = {};  // Ctrl-C does, so that the folder goes too
+  end_input.sa_handler = [](int) {};
+  sigaction(SIGINT, &end_input, nullptr);
   room_service::RoomService service;
   room_service::LongLinkService long_link(&service);
   const TempFolder folder;

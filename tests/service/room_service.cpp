@@ -42,6 +42,12 @@ std::string EncodePush(std::int64_t id, const std::string& text) {
   return Encode({"/p", id, list.SerializeAsString(), 1});
 }
 
+std::string EncodeKickOut(const std::string& message) {
+  linkproto::KickoutNotice notice;
+  notice.set_message(message);
+  return Encode({"/kickout", NewPushId(), notice.SerializeAsString(), 1});
+}
+
 }  // namespace
 
 class RoomService::Impl : public Loopback {
@@ -56,7 +62,7 @@ class RoomService::Impl : public Loopback {
   ~Impl() { Stop(); }
 
   struct User {
-    std::string token;
+    std::string token, device;
     std::uint64_t connection = 0;
     std::map<std::int64_t, std::string> pushes;              // the texts that are not acknowledged yet
     std::function<void(const std::string& text)> elsewhere;  // where they go
@@ -138,8 +144,14 @@ class RoomService::Impl : public Loopback {
     if (request.uid().empty() || request.access_token().empty() ||
         (!user.token.empty() && user.token != request.access_token()))
       return Reply(c, frame, {"", 401, "40100", "Unknown token"});
-    if (Connection* const old = Find(user.connection); old && old != &c) old->over = true;
+    if (Connection* const old = Find(user.connection); old && old != &c) {
+      if (user.device == request.did())
+        old->over = true;
+      else
+        Send(*old, EncodeKickOut(kElsewhere));
+    }
     c.user = request.uid();
+    user.device = request.did();
     user.connection = c.number;
     Reply(c, frame, {""});
     user.elsewhere = nullptr;
@@ -232,9 +244,7 @@ void RoomService::PushToRoom(const std::string& room, std::string_view plugin, i
 }
 
 void RoomService::KickOut(const std::string& user, const std::string& message) {
-  linkproto::KickoutNotice notice;
-  notice.set_message(message);
-  SendFrame(user, {"/kickout", NewPushId(), notice.SerializeAsString(), 1});
+  SendBytes(user, EncodeKickOut(message));
 }
 
 void RoomService::SetToken(const std::string& user, const std::string& token) {

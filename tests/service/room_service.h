@@ -62,8 +62,8 @@ enum class Certificate {
 };
 
 /// Runs from its constructor to its destructor, which ends all connections. Any thread may call it. A user is
-/// whoever registered under that id last; what is sent to users who aren't connected is dropped, except
-/// pushes: they wait for the next registration.
+/// whoever registered under that id last, and kicked out on his other devices; what is sent to users who
+/// aren't connected is dropped, except pushes: they wait for the next registration.
 class RoomService {
  public:
   explicit RoomService(Options options = {});

@@ -146,15 +146,14 @@ TEST_F(Pushes, FollowAListenerThatChangesInsideItsCallback) {
   Deliver({item, item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: ");
 
-  EXPECT_FALSE(receiver->RemoveListener("r", first.get()));  // it isn't the listener any more
+  EXPECT_TRUE(receiver->RemoveListener("r", first.get()));  // another one has its place
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: ");
-  EXPECT_TRUE(receiver->RemoveListener("r", second));
+  EXPECT_FALSE(receiver->RemoveListener("r", second));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
-  EXPECT_TRUE(receiver->RemoveListener("r", last.get()));
   receiver->SetListener("r", nullptr);
-  EXPECT_FALSE(receiver->HasListener("r"));
+  EXPECT_FALSE(receiver->RemoveListener("r", last.get()));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
 }
