@@ -1,6 +1,5 @@
 // The adaptors' lines in the system's log.
 #pragma once
-#include <string>
 #include <string_view>
 
 #include "nolm/base/text.h"

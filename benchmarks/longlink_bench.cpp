@@ -4,7 +4,6 @@
 
 #include <condition_variable>
 
-#include "nolm/ryx/setting.h"
 #include "tests/nolm/ryx/owner.h"
 #include "tests/nolm/ryx/tls_peer.h"
 

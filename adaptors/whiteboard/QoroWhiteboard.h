@@ -1,8 +1,6 @@
 // The web view that holds the whiteboard application, and the bridge between both.
 #pragma once
-#include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "platform/web_view.h"

@@ -1,6 +1,5 @@
 // The tokens that signed users in last, so that a new start of the application needs none from it.
 #pragma once
-#include <functional>
 #include <optional>
 #include <string>
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "messaging/engine/wqx_helpers.h"
 #include "messaging/engine/wqx_setting_service_ex.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/file.h"

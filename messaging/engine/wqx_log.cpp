@@ -1,6 +1,5 @@
 #include "messaging/engine/wqx_log.h"
 
-#include <algorithm>
 #include <atomic>
 #include <cstdio>
 #include <functional>

@@ -3,7 +3,6 @@
 #include <functional>
 #include <memory>
 #include <mutex>
-#include <string>
 
 #include "messaging/auth/ryx_service.h"
 #include "messaging/auth/wqx_auth_service_impl.h"

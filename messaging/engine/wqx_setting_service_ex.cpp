@@ -1,7 +1,5 @@
 #include "messaging/engine/wqx_setting_service_ex.h"
 
-#include "messaging/engine/wqx_helpers.h"
-
 namespace tessmar::wqx {
 
 using zunaloop::kError;

@@ -1,6 +1,5 @@
 // The threads of the messaging engine: one for each kind of work, for all users.
 #pragma once
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <map>

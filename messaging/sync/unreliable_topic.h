@@ -1,9 +1,7 @@
 // A topic whose pushes go straight to their handlers: nothing is kept, and nothing comes again.
 #pragma once
-#include <cstdint>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "messaging/sync/delivery.h"
 

@@ -109,10 +109,10 @@ bool Folder::Exists(const std::string& name) const {
   return fd_ >= 0 && IsEntryName(name) && IsThere(fd_, name.c_str());
 }
 
-std::optional<std::string> Folder::Read(const std::string& name, std::string* error) const {
+std::optional<std::string> Folder::Read(const std::string& name) const {
   return ReadAndClose(
       WithName(name, [&](const char* name) { return openat(fd_, name, O_RDONLY | O_NOFOLLOW | O_CLOEXEC); }),
-      error);
+      nullptr);
 }
 
 bool Folder::Replace(const std::string& name, std::string_view bytes, std::string* error) const {

@@ -37,7 +37,7 @@ class Folder {
   Folder Open(const std::string& name, bool create = false) const;
 
   bool Exists(const std::string& name) const;  // also when it can't be told
-  std::optional<std::string> Read(const std::string& name, std::string* error = nullptr) const;
+  std::optional<std::string> Read(const std::string& name) const;
   bool Replace(const std::string& name, std::string_view bytes, std::string* error = nullptr) const;
   bool Remove(const std::string& name) const;  // one file
 

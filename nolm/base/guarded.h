@@ -3,7 +3,6 @@
 #include <atomic>
 #include <cstdio>
 #include <exception>
-#include <string>
 #include <string_view>
 #include <utility>
 

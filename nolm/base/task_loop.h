@@ -33,8 +33,6 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
   explicit TaskLoop(std::string name) : name_(std::move(name)) {}
   TaskLoop(const TaskLoop&) = delete;
 
-  const std::string& name() const { return name_; }
-
   /// Returns the task's id, counted from 1. After the end, and when the system refuses the thread, it returns
   /// 0, and the task dies unrun. The owner is a tag for `CancelOwned`.
   std::uint64_t Post(Task task, Clock::duration delay = {}, const void* owner = nullptr) {
@@ -60,11 +58,11 @@ class TaskLoop : public std::enable_shared_from_this<TaskLoop> {
     return !TakeOut([id](const Item& item) { return item.id == id; }).empty();
   }
 
-  /// Cancels all tasks that the owner has posted by now. With `wait` none of them runs any more when it
-  /// returns, unless it is called on the loop's own thread; the caller then holds no lock that they may need.
-  void CancelOwned(const void* owner, bool wait) {
+  /// Cancels all tasks that the owner has posted by now. None of them runs any more when it returns, unless
+  /// it is called on the loop's own thread; so the caller holds no lock that they may need.
+  void CancelOwned(const void* owner) {
     TakeOut([owner](const Item& item) { return item.owner == owner; });
-    if (!wait || OnThisThread()) return;
+    if (OnThisThread()) return;
     std::unique_lock lock(mutex_);
     if (const std::uint64_t running = running_; running && running_owner_ == owner)
       changed_.wait(lock, [&] { return running_ != running; });

@@ -1,7 +1,6 @@
 // A file that comes down: one request, whose answers bring the parts.
 #pragma once
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 

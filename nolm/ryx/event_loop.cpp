@@ -16,7 +16,7 @@ EventLoop::EventLoop(std::string name, const DispatchCenter& center, const std::
 
 EventLoop::~EventLoop() {
   Shutdown();
-  queue_->CancelOwned(this, true);  // what came while the loop ended
+  queue_->CancelOwned(this);  // what came while the loop ended
 }
 
 void EventLoop::Start() {
@@ -32,7 +32,7 @@ void EventLoop::Shutdown() {
     queue_->Post([drained = std::move(drained)] { drained->set_value(); });
     done.wait();
   }
-  queue_->CancelOwned(this, true);
+  queue_->CancelOwned(this);
   logger_.Info("eventloop=", this, ", name=", name_, ", done shutdown");
 }
 

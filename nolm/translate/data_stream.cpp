@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <filesystem>
-#include <utility>
 
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"

@@ -8,7 +8,6 @@
 #include <optional>
 
 #include "messaging/loop/log_message.h"
-#include "nolm/base/crypto.h"
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
 #include "roomsdk/cachedb/localstore.h"

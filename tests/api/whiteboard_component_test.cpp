@@ -177,7 +177,7 @@ TEST_F(WhiteboardComponentTest, ARecordingThatBeginsTooLateIsStopped) {
   EXPECT_TRUE(service.Received(kStop).empty());
   service.ReleaseReplies();
   answers.With("record-", 1);
-  service.WaitFor(kStop);
+  EXPECT_EQ(service.WaitFor(kStop).size(), 1u);
 }
 
 TEST_F(WhiteboardComponentTest, AReplayLeavesTheRoomsWhiteboardAlone) {

@@ -1,7 +1,6 @@
 #include "tests/service/long_link_service.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
 #include "messaging/sync/sync_models.h"
@@ -275,9 +274,8 @@ std::string LongLinkService::address() const { return Concat("tls://127.0.0.1:",
 const std::string& LongLinkService::ca() const { return impl_->ca; }
 
 std::vector<Frame> LongLinkService::Received(std::string_view url) const { return WaitFor(url, 0); }
-std::vector<Frame> LongLinkService::WaitFor(std::string_view url, std::size_t count,
-                                            std::chrono::milliseconds limit) const {
-  return impl_->WaitFor(url, count, limit);
+std::vector<Frame> LongLinkService::WaitFor(std::string_view url, std::size_t count) const {
+  return impl_->WaitFor(url, count);
 }
 
 void LongLinkService::Push(const std::string& user, const std::string& uri, const std::string& body,

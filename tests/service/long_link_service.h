@@ -30,8 +30,7 @@ class LongLinkService {
   // url "URI STATUS", like "/s/devSts 200". ----
 
   std::vector<Frame> Received(std::string_view url = {}) const;
-  std::vector<Frame> WaitFor(std::string_view url, std::size_t count = 1,
-                             std::chrono::milliseconds limit = std::chrono::seconds(20)) const;
+  std::vector<Frame> WaitFor(std::string_view url, std::size_t count = 1) const;
 
   // ---- Taking part ----
 

@@ -69,7 +69,7 @@ class Loopback {
   void SendReply(Connection& c, const std::string& url, std::string bytes);
   void ReleaseReplies();  // the last one first
   void DropConnections();
-  std::vector<Frame> WaitFor(std::string_view url, std::size_t count, std::chrono::milliseconds limit);
+  std::vector<Frame> WaitFor(std::string_view url, std::size_t count);
 
   const std::shared_ptr<const Identity> root;
   const std::string ca;

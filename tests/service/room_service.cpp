@@ -213,9 +213,8 @@ std::shared_ptr<const Identity> RoomService::root() const { return impl_->root; 
 
 std::vector<Frame> RoomService::Received(std::string_view url) const { return WaitFor(url, 0); }
 
-std::vector<Frame> RoomService::WaitFor(std::string_view url, std::size_t count,
-                                        std::chrono::milliseconds limit) const {
-  return impl_->WaitFor(url, count, limit);
+std::vector<Frame> RoomService::WaitFor(std::string_view url, std::size_t count) const {
+  return impl_->WaitFor(url, count);
 }
 
 Answer RoomService::Call(const std::string& user, std::string_view url, std::string_view body, Form form) {

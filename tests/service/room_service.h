@@ -4,7 +4,6 @@
 //   room_service::RoomService service;
 //   nolm::base::SetDeployment(service.deployment());
 #pragma once
-#include <chrono>
 #include <climits>
 #include <cstdint>
 #include <functional>
@@ -87,8 +86,7 @@ class RoomService {
   /// The frames with this url, or all of them, in their order.
   std::vector<Frame> Received(std::string_view url = {}) const;
   /// The same, once there are so many, or when the time is over.
-  std::vector<Frame> WaitFor(std::string_view url, std::size_t count = 1,
-                             std::chrono::milliseconds limit = std::chrono::seconds(20)) const;
+  std::vector<Frame> WaitFor(std::string_view url, std::size_t count = 1) const;
 
   // ---- Taking part ----
 

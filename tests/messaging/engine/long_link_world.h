@@ -3,7 +3,6 @@
 #include <map>
 #include <memory>
 #include <string>
-#include <utility>
 
 #include "messaging/engine/backend.h"
 #include "messaging/engine/wqx_setting_service.h"

@@ -1,8 +1,6 @@
 // The messaging engine for hosts that know users by a uid alone.
 #include <gtest/gtest.h>
 
-#include <future>
-
 #include "messaging/pub/wqx_pub_engine.h"
 #include "tests/messaging/engine/long_link_world.h"
 

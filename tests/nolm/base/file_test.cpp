@@ -6,8 +6,6 @@
 #include <sys/resource.h>
 #include <sys/stat.h>
 
-#include <fstream>
-
 #include "nolm/base/zip.h"
 #include "tests/support/temp_folder.h"
 

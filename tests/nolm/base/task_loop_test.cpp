@@ -76,12 +76,12 @@ TEST(TaskLoop, CancelOwnedWaitsForTheTaskThatRuns) {
         [&] {
           runs.count_down();
           ++*used;
-          loop->CancelOwned(&owner, true);  // on the loop's own thread there is nobody to wait for
+          loop->CancelOwned(&owner);  // on the loop's own thread there is nobody to wait for
         },
         {}, &owner);
     loop->Post([&] { ++*used; }, 1ms, &owner);
     if (i % 2) runs.wait();
-    loop->CancelOwned(&owner, true);
+    loop->CancelOwned(&owner);
     EXPECT_FALSE(loop->Cancel(id));
   }
 }

@@ -8,7 +8,6 @@
 #include <csignal>
 #include <filesystem>
 #include <future>
-#include <string_view>
 
 #include "nolm/translate/data_stream.h"
 #include "tests/nolm/ryx/fake_server.h"

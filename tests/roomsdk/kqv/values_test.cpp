@@ -1,7 +1,6 @@
 // The texts that the engine makes and reads.
 #include <gtest/gtest.h>
 
-#include "nolm/base/text.h"
 #include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_list.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <condition_variable>
-#include <filesystem>
 #include <future>
 
 #include "messaging/engine/long_link_call.h"

@@ -8,7 +8,6 @@
 
 #include "nolm/base/text.h"
 #include "roomsdk/kqv/kqv_engine.h"
-#include "roomsdk/network/rpc.h"
 #include "tests/service/room_service.h"
 #include "tests/support/temp_folder.h"
 
