@@ -308,4 +308,15 @@ TEST_F(WhiteboardTest, OnlyThePageItselfIsAnswered) {
   }
 }
 
+TEST_F(WhiteboardTest, APageThatCameWithoutTlsIsToldNothing) {
+  SetWeb([this](const std::string&) { return page = std::make_shared<Page>(); });
+  const auto config = FindClass("TEQOWhiteBoardEngineConfig")->Call("createConfig").ToObject();
+  config->Call("setPageAddress:", "http://board.example");
+  config->Call("setAccessToken:", "secret-token");
+  page_calls.All();
+  board->Call("setupWithConfig:", config);
+  Settle();
+  EXPECT_EQ(page_calls.All(), Texts());
+}
+
 }  // namespace
