@@ -2,6 +2,7 @@
 #include <future>
 
 #include "platform/network.h"
+#include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/room_backend.h"
@@ -209,6 +210,7 @@ TEST(FallbackRounds, LeaveNothingBehind) {
   const auto count_files = [] {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
   };
+  platform::MainQueue().Post([] {});  // its thread stays, and might otherwise come after they are counted
   std::size_t threads = 0;
   std::ptrdiff_t files = 0;
   std::atomic<int> calls = 0, outcomes = 0;
