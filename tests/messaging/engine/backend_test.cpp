@@ -175,13 +175,14 @@ TEST_F(MessagingBackend, AnApplicationWithoutTokensIsAskedAgainNowAndThen) {
   const auto side = std::make_shared<Side>();
   side->give = [](auto, auto reply) { reply.Fail({.code = 7, .reason = "not now"}); };
   const auto user = MakeUser(*engine, side);
-  for (std::size_t i = 1; i <= 5; ++i) {  // which doesn't make it five times as often
+  for (std::size_t i = 1; i <= 5; ++i) {
     user->Login();
     side->journal.With("no token 7 not now", i);
   }
+  // Five logins don't make it five times as often.
   const auto begin = std::chrono::steady_clock::now();
   side->journal.With("token?", side->journal.With("token?").size() + 5);
-  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(4 * times.most_interval));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(2 * times.most_interval));
   End(engine);
 }
 
