@@ -8,7 +8,6 @@
 using namespace tessmar::live;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
-using nolm::base::Printable;
 using tessmar::room::RoomExtInterface;
 using tessmar::room::RoomModule;
 
@@ -207,7 +206,6 @@ void TEQOLivePusher::ReconnectEnded(bool succeeded) {
 }
 
 void TEQOLivePusher::Fail(std::int32_t code, const std::string& message) {
-  TEQOLogError("TEQOLivePusher::onLivePusherErrorWithCode(%ld, %@).", code,
-               Printable(halvern::WithoutQueries(message)));
+  TEQOLogError("TEQOLivePusher::onLivePusherErrorWithCode(%ld, %@).", code, halvern::WithoutQueries(message));
   Error(code, message);
 }

@@ -47,7 +47,7 @@ inline void ReportFirstFrame(const platform::Dict& info, const char* play_type,
 /// `where` is the callback that the engine told it with.
 inline void ReportFailure(const char* where, std::uint64_t code, const std::string& message) {
   const std::string shown = WithoutQueries(message);
-  TEQOLogError("%@(%@)", where, nolm::base::Printable(shown));
+  TEQOLogError("%@(%@)", where, shown);
   Report(PlayerReport::kFailed, {{"error_code", std::to_string(code)}, {"error_msg", shown}});
 }
 
@@ -62,7 +62,7 @@ class EngineLog {
  public:
   explicit EngineLog(const char* notification)
       : observer_(platform::NotificationCenter::AddObserver(notification, [](const platform::Dict& info) {
-          TEQOLogError("%@", nolm::base::Printable(WithoutQueries(info["log"].ToText())));
+          TEQOLogError("%@", WithoutQueries(info["log"].ToText()));
         })) {}
   ~EngineLog() { platform::NotificationCenter::RemoveObserver(observer_); }
   EngineLog(const EngineLog&) = delete;

@@ -109,8 +109,7 @@ void TEQORoomChannel::Entered(const RoomPtr& room) {
 void TEQORoomChannel::Bind(const RoomPtr& room, const GetRoomDetailRsp& detail) {
   if (room->left) return;
   room->owner = detail.ownerId;
-  TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)",
-              nolm::base::Printable(detail.ownerId));
+  TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)", detail.ownerId);
   for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
     if (plugin.pluginId == PluginType::LIVE) room->liveID = plugin.instanceId;
     if (plugin.pluginId == PluginType::RTC) room->conferenceID = plugin.instanceId;
@@ -252,8 +251,8 @@ platform::Value Parse(const std::string& json) {
 void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const RoomNotificationModel& message,
                            const std::string& data) {
   // What people write to each other is nobody else's business, and data may hold addresses with their keys.
-  TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%d bytes)",
-          nolm::base::Printable(message.messageId), message.type, message.data.size());
+  TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%d bytes)", message.messageId, message.type,
+          message.data.size());
   if (type == kUnknown || !PushedRoom()) return;
   if (const auto host = delegate())
     halvern::CallHost([&] {

@@ -9,7 +9,6 @@ using halvern::IgnoreAnswer;
 using halvern::Later;
 using halvern::Run;
 using halvern::WithoutQueries;
-using nolm::base::Printable;
 using nolm::base::TextF;
 using tessmar::live::LiveModule;
 using tessmar::live::LiveRpcInterface;
@@ -265,7 +264,7 @@ void TEQORTC::removePeers(const std::vector<std::string>& userIDs) {
 }
 
 void TEQORTC::approveJoiningApplication(bool approve, const std::string& fromPeer) {
-  TEQOLogDebug("TEQORTC::approveJoiningApplication(%d, %@)", approve, Printable(fromPeer));
+  TEQOLogDebug("TEQORTC::approveJoiningApplication(%d, %@)", approve, fromPeer);
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApproveLinkMic, {Conference(), fromPeer, approve},
                         Then([this, approve, fromPeer](const ApproveLinkMicRsp&) {
                           if (approve) addPeers({fromPeer});
@@ -395,7 +394,7 @@ void TEQORTC::ShareScreen(bool open) {
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::ShareScreen, {Conference(), open}, IgnoreAnswer({}),
                         [open](const std::string& message) {
                           TEQOLogError("TEQORTC::rtcRpcInterface shareScreenWithBlock:%@ failure(%@)",
-                                       open ? "YES" : "NO", Printable(message));
+                                       open ? "YES" : "NO", message);
                         });
 }
 
@@ -547,7 +546,7 @@ void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
 void TEQORTC::getRecordedVideoUrlWithConferenceID(const std::string& conferenceID,
                                                   std::function<void(const std::string&)> onSuccess,
                                                   OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::getRecordedVideoUrlWithConferenceID(%@)", Printable(conferenceID));
+  TEQOLogDebug("TEQORTC::getRecordedVideoUrlWithConferenceID(%@)", conferenceID);
   if (conferenceID.empty())
     return Later(std::move(onFailure), std::string("Failed to get url with empty conference id."));
   CallModule<RtcModule>(
@@ -591,7 +590,7 @@ const platform::Operations& TEQORTC::operations() const {
 
 void TEQORTC::Fail(std::int32_t code, const std::string& message) {
   const std::string shown = WithoutQueries(message);
-  TEQOLogError("TEQORTC::onRTCEngineError(0x%x, %@)", code, Printable(shown));
+  TEQOLogError("TEQORTC::onRTCEngineError(0x%x, %@)", code, shown);
   Report(kFailed, {{"error_code", std::to_string(code)}, {"error_msg", OrNull(shown)}});
   const bool of_conference = (code >= 0x1010550 && code <= 0x1010554) || code == 0x1030404;
   Error(of_conference ? TEQORTCErrorConferenceFailed : TEQORTCErrorEngineFailed,

@@ -10,7 +10,6 @@ using namespace tessmar::wb;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using halvern::Later;
-using nolm::base::Printable;
 using tessmar::room::RoomModule;
 
 namespace {
@@ -87,24 +86,24 @@ void TEQOWhiteBoard::Find(const BoardPtr& board) {
 
 void TEQOWhiteBoard::Load(const BoardPtr& board) {
   TEQOLogDebug("TEQOWhiteBoard::queryAccessTokenAndStartWhiteBoard");
-  CallModule<WbModule>(
-      room_->user, &WbRpcInterface::GetWhiteboardPageInfo, {DocKey(), true},
-      ThenOn(board,
-             [this, board](const GetWhiteboardPageInfoRsp& pages) {
-               TEQOLogDebug("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock success.");
-               Engine()->Call("setBackgroundImageUrlMappedDictionary:", Addresses(pages.pageList));
-               board->created = true;
-               CallModule<WbModule>(room_->user, &WbRpcInterface::OpenWhiteboard, {DocKey()},
-                                    ThenOn(board,
-                                           [this, board](const OpenWhiteboardRsp& opened) {
-                                             SetUp(board, opened.documentAccessInfo);
-                                           }),
-                                    Fails(TEQOWhiteBoardErrorFailedToOpen));
-             }),
-      [fails = Fails(TEQOWhiteBoardErrorFailedToGetPages)](const std::string& message) {
-        TEQOLogError("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock failure(%@)", Printable(message));
-        fails(message);
-      });
+  CallModule<WbModule>(room_->user, &WbRpcInterface::GetWhiteboardPageInfo, {DocKey(), true},
+                       ThenOn(board,
+                              [this, board](const GetWhiteboardPageInfoRsp& pages) {
+                                TEQOLogDebug("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock success.");
+                                Engine()->Call("setBackgroundImageUrlMappedDictionary:",
+                                               Addresses(pages.pageList));
+                                board->created = true;
+                                CallModule<WbModule>(room_->user, &WbRpcInterface::OpenWhiteboard, {DocKey()},
+                                                     ThenOn(board,
+                                                            [this, board](const OpenWhiteboardRsp& opened) {
+                                                              SetUp(board, opened.documentAccessInfo);
+                                                            }),
+                                                     Fails(TEQOWhiteBoardErrorFailedToOpen));
+                              }),
+                       [fails = Fails(TEQOWhiteBoardErrorFailedToGetPages)](const std::string& message) {
+                         TEQOLogError("TEQOWhiteBoard::getWhiteboardPageInfoWithBlock failure(%@)", message);
+                         fails(message);
+                       });
 }
 
 void TEQOWhiteBoard::SetUp(const BoardPtr& board, const WhiteboardAccessInfo& access) {

@@ -30,7 +30,6 @@ namespace {
 
 using nolm::base::Digest;
 using nolm::base::ErrorResult;
-using nolm::base::Printable;
 using zunaloop::kError;
 using zunaloop::kInfo;
 using zunaloop::kWarning;
@@ -40,9 +39,8 @@ constexpr int kMostMismatches = 3;  // about which the application is asked
 constexpr int kTooFrequent = 54;
 
 std::string Describe(const ErrorResult& error) {
-  return nolm::base::Concat("status=", error.status, ",code=", Printable(error.code),
-                            ",reason=", Printable(error.reason),
-                            ",devolop_message=", Printable(error.developMessage));
+  return nolm::base::Concat("status=", error.status, ",code=", error.code, ",reason=", error.reason,
+                            ",devolop_message=", error.developMessage);
 }
 
 /// Takes the pushes of one kind, and answers them at once.
@@ -332,7 +330,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
           [weak = weak_from_this(), threads = parts_.threads, uid, login, sign_in,
            reason](const WQXError& error) {
             const std::string& text = error.reason.empty() ? error.developerMessage : error.reason;
-            Log(kError, "[auth]get token failed, code=", error.code, ",msg=", Printable(text), ",uid=", uid);
+            Log(kError, "[auth]get token failed, code=", error.code, ",msg=", text, ",uid=", uid);
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
               // An error with a text for developers is none of the application's: it could not be asked.
               const bool asked = error.developerMessage.empty();

@@ -8,7 +8,6 @@
 namespace tessmar::wqx {
 namespace {
 
-using nolm::base::Printable;
 using zunaloop::kError;
 using zunaloop::kWarning;
 using zunaloop::Log;
@@ -27,9 +26,8 @@ class ZunaRequestHandler final : public nolm::ryx::RequestContext {
   void OnFailure(const std::shared_ptr<nolm::ryx::Request>& request,
                  const std::shared_ptr<nolm::ryx::Response>& response) override {
     const auto error = nolm::ryx::RebuildIdlFailureError(response);
-    Log(kError, "[wqx]", Printable(request->uri), " failed,status=", error.status,
-        ",code=", Printable(error.code), ",reason=", Printable(error.reason),
-        ",dev_msg=", Printable(error.developMessage));
+    Log(kError, "[wqx]", request->uri, " failed,status=", error.status, ",code=", error.code,
+        ",reason=", error.reason, ",dev_msg=", error.developMessage);
     answer_.Fail(WQXErrorHelper::ConvertToWQXErrorFromNolmError(&error));
   }
 
@@ -89,7 +87,7 @@ void WQXRpcServiceImpl::Subscribe(const std::string& uri,
   const auto agent = link_->GetUserAgent();
   if (!agent) return Log(kError, "[wqx]useragent is null");
   if (!agent->Subscribe(uri, std::make_shared<ZunaPushListener>(listener)))
-    Log(kError, "[wqx]subcribe failed, topic=", Printable(uri));
+    Log(kError, "[wqx]subcribe failed, topic=", uri);
 }
 
 }  // namespace tessmar::wqx

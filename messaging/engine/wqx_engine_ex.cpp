@@ -279,7 +279,7 @@ using zunaloop::Log;
 
 tessmar::wqx::WQXEngine* CreateWQXEngine(const char* version) {
   if (!version || std::string_view(version) != tessmar::wqx::kWQXVersion) {
-    Log(zunaloop::kError, "[wqx]wqx version not support:", nolm::base::Printable(version ? version : ""));
+    Log(zunaloop::kError, "[wqx]wqx version not support:", version ? version : "");
     return nullptr;
   }
   std::unique_lock lock(TheSlot().mutex);

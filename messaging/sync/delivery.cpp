@@ -43,7 +43,7 @@ class SyncPlusAckImpl final : public WQXSyncPlusAck {
       all_->taken.Succeed();
   }
   void OnFailed(const std::string& reason) override {
-    Log(kWarning, "[sync]ack failed ", tag_, ' ', nolm::base::Printable(reason));
+    Log(kWarning, "[sync]ack failed ", tag_, ' ', reason);
     if (!answered_.exchange(true)) all_->taken.Fail(Refusal::kFailed);
   }
 

@@ -122,7 +122,8 @@ std::string Digest(std::string_view secret);
 /// The text of the calling thread's last system error.
 std::string ErrorString();
 
-/// Text from outside as it may stand in a log line: control characters, line ends too, become "?".
+/// Text from outside as it may stand in a line: control characters, line ends too, become "?". Loggers do this
+/// with all that they write.
 std::string Printable(std::string_view text);
 
 /// A text as logs and reports may show it: the queries of addresses hold keys.

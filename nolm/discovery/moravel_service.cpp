@@ -135,8 +135,7 @@ class MoravelServiceImpl final : public MoravelService,
     logger_.Info("[moravel] http fetch ", body ? "success" : "failed", ", elapsed time=", elapsed,
                  ", size=", body ? body->size() : 0);
     if (!body || !ProcessResponse(*body, &error)) {
-      logger_.Warn("[moravel] query moravel servers lists failed, err.info=",
-                   base::Printable(error.ToString()));
+      logger_.Warn("[moravel] query moravel servers lists failed, err.info=", error.ToString());
       done.Fail(error);
       return;
     }

@@ -49,9 +49,8 @@ void Download::Process() {
   };
   const auto fail = [self = shared_from_this(), this](const base::ErrorResult& error, const auto& request,
                                                       const auto&) {
-    logger_.Error("download task failed, mid=", request->mid.Dumps(),
-                  ", trans_id=", base::Printable(trans_id),
-                  ", error_msg=", base::Printable(error.ToString()));
+    logger_.Error("download task failed, mid=", request->mid.Dumps(), ", trans_id=", trans_id,
+                  ", error_msg=", error.ToString());
     Post([this, error, request] {  // which has to live until then: after a time-out it is withdrawn
       RemoveTarget();
       Fail(error);
@@ -85,8 +84,8 @@ void Download::OnAnswer(const DownResponse& answer, std::int32_t code, std::int6
 }
 
 void Download::End(std::int64_t total) {
-  logger_.Info("download got final respoinse, transaction_id", base::Printable(trans_id),
-               ", total_file_length=", total, ", target_file=", base::Printable(result_.target_file_));
+  logger_.Info("download got final respoinse, transaction_id", trans_id, ", total_file_length=", total,
+               ", target_file=", result_.target_file_);
   if (!CloseTarget()) return Fail(Failed(base::Concat("close download file failed, errno=", errno)));
   const bool no_gaps =
       !result_.target_file_.empty() || static_cast<std::int64_t>(result_.data_.size()) == total;

@@ -72,7 +72,7 @@ class FileServiceImpl final : public FileServiceInterface,
       return jobs_.TransferToNextStateWithError(
           job, ErrorResultHelper::BuildLocalError("file_task_cancel_error", "",
                                                   "file service cancel task success"));
-    logger_.Error("file service cancel failed, trans_id=", base::Printable(task_id), ", no exist");
+    logger_.Error("file service cancel failed, trans_id=", task_id, ", no exist");
   }
 
   void FlushTransaction(bool ask_again) override {
@@ -111,8 +111,7 @@ class FileServiceImpl final : public FileServiceInterface,
     }
     if (task->task_id.empty()) task->task_id = BaseTransaction::GenTransactionId();
     if (jobs_.GetTransaction(task->task_id)) {
-      logger_.Warn(Transaction::kKind, " task, transaction_id=", base::Printable(task->task_id),
-                   " has exist .");
+      logger_.Warn(Transaction::kKind, " task, transaction_id=", task->task_id, " has exist .");
       return callbacks.Ignore();
     }
     const auto job = std::make_shared<Transaction>(

@@ -14,7 +14,6 @@ namespace nolm::ryx {
 namespace {
 
 using base::ErrorResult;
-using base::Printable;
 using enum BaseTransactionStatus;
 
 constexpr std::int64_t kInFlight = 5 << 20;  // bytes, unless one fragment is larger
@@ -111,8 +110,7 @@ void Upload::PreProcess() {
        Expect<PreResponse>(
            60'000, [this](const PreResponse& answer) { OnPreResponse(answer); },
            [this](const ErrorResult& error, const RequestPtr&) {
-             logger_.Error("upload pre failed, trans_id=", Printable(trans_id),
-                           ", error=", Printable(error.ToString()));
+             logger_.Error("upload pre failed, trans_id=", trans_id, ", error=", error.ToString());
              Fail(error);
            }));
 }
@@ -124,7 +122,7 @@ bool Upload::OpenSource() {
   const auto refuse = [this](const char* what) {
     const auto error =
         Error("-1", base::Concat(what, " failed, path=", task_->file_path, ", errno=", errno, ", msg="));
-    logger_.Error("fill upload pre-request failed, error=", Printable(error.ToString()));
+    logger_.Error("fill upload pre-request failed, error=", error.ToString());
     Fail(error);
     return false;
   };
@@ -139,9 +137,8 @@ bool Upload::OpenSource() {
 }
 
 void Upload::OnPreResponse(const PreResponse& answer) {
-  logger_.Info("upload pre success , transactionId=", Printable(trans_id),
-               ", mediaId=", Printable(answer.mediaId), ", uploadId=", Printable(answer.uploadId),
-               ", fragLen=", answer.fragLen);
+  logger_.Info("upload pre success , transactionId=", trans_id, ", mediaId=", answer.mediaId,
+               ", uploadId=", answer.uploadId, ", fragLen=", answer.fragLen);
   upload_id_ = answer.uploadId;
   media_id_ = answer.mediaId;
   fragment_length_ = answer.fragLen;
@@ -194,8 +191,8 @@ std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int
   const auto context = Expect<FragResponse>(
       120'000,
       [this, number](const FragResponse& answer) {
-        logger_.Info("upload frag success, trans_id=", Printable(trans_id),
-                     ", upload_id=", Printable(answer.uploadId), ", partNo=", answer.fragMeta.partNo);
+        logger_.Info("upload frag success, trans_id=", trans_id, ", upload_id=", answer.uploadId,
+                     ", partNo=", answer.fragMeta.partNo);
         ++acknowledged_;
         uploaded_size_ += SizeOf(number);
         callbacks_.Report({uploaded_size_, task_->file_size, ""});
@@ -210,17 +207,16 @@ std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int
 
 void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& request, std::int32_t number,
                                int resends) {
-  logger_.Error("upload frag onFragFailure, trans_id=", Printable(trans_id),
-                ", upload_id=", Printable(upload_id_), ", error=", Printable(error.ToString()),
-                ", partNo=", number);
+  logger_.Error("upload frag onFragFailure, trans_id=", trans_id, ", upload_id=", upload_id_,
+                ", error=", error.ToString(), ", partNo=", number);
   const bool timeout = error.status == 408 || (error.local && error.code == "-3");
   if (!timeout || resends == kMaxResends) return Fail(error);
   request->mid = {};
   request->GenerateMid();
   request->connection_id = 0;
   Send(request, FragmentContext(number, resends + 1));
-  logger_.Info("resend one frag, trans_id=", Printable(trans_id), ", upload_id=", Printable(upload_id_),
-               ", partNo=", number, ", retryTimes=", resends + 1);
+  logger_.Info("resend one frag, trans_id=", trans_id, ", upload_id=", upload_id_, ", partNo=", number,
+               ", retryTimes=", resends + 1);
 }
 
 // ---- The commit ----
@@ -242,16 +238,13 @@ void Upload::Complete() {
        Expect<CommitResponse>(
            60'000,
            [this](const CommitResponse& answer) {
-             logger_.Info("upload ci success, trans_id=", Printable(trans_id),
-                          ", mediaId=", Printable(answer.mediaId),
-                          ", auth_media_id=", Printable(answer.authMediaId),
-                          ", checksum=", Printable(answer.checksum));
+             logger_.Info("upload ci success, trans_id=", trans_id, ", mediaId=", answer.mediaId,
+                          ", auth_media_id=", answer.authMediaId, ", checksum=", answer.checksum);
              MoveTo(END);
              callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
            },
            [this](const ErrorResult& error, const RequestPtr&) {
-             logger_.Error("upload ci failed, trans_id=", Printable(trans_id),
-                           ", error=", Printable(error.ToString()));
+             logger_.Error("upload ci failed, trans_id=", trans_id, ", error=", error.ToString());
              Fail(error);
            }));
 }

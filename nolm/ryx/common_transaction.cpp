@@ -70,12 +70,11 @@ void CommonTransactionManager::TransferToNextState(const Job& job, BaseTransacti
   }
   const auto& allowed = kStages[static_cast<int>(job->status_)].next;
   if (std::ranges::find(allowed, next) == allowed.end())
-    return logger_.Error(
-        "trans_manager transfor to next status exception, trans_id=", base::Printable(job->trans_id),
-        ", from cur_status=", BaseTransaction::GetStatusDescript(job->status_),
-        ", to next_status=", BaseTransaction::GetStatusDescript(next));
+    return logger_.Error("trans_manager transfor to next status exception, trans_id=", job->trans_id,
+                         ", from cur_status=", BaseTransaction::GetStatusDescript(job->status_),
+                         ", to next_status=", BaseTransaction::GetStatusDescript(next));
   job->previous_status_ = std::exchange(job->status_, next);
-  logger_.Info("base_transaction status change, trans_id=", base::Printable(job->trans_id), ", tranfor from ",
+  logger_.Info("base_transaction status change, trans_id=", job->trans_id, ", tranfor from ",
                BaseTransaction::GetStatusDescript(job->previous_status_), " to ",
                BaseTransaction::GetStatusDescript(next));
 
@@ -95,9 +94,8 @@ void CommonTransactionManager::TransferToNextState(const Job& job, BaseTransacti
       job->pre_process_begin_ = now;
       ErrorResult error;
       if (!delegate_.OnCheckIfReady(job, &error)) {
-        logger_.Error(
-            "file trans_manager check trans ready failed, trans_id=", base::Printable(job->trans_id),
-            ", error_result=", error.ToString(), ", will transfor to END");
+        logger_.Error("file trans_manager check trans ready failed, trans_id=", job->trans_id,
+                      ", error_result=", error.ToString(), ", will transfor to END");
         return TransferToNextStateWithError(job, error);
       }
       delegate_.OnStart(job);
@@ -113,9 +111,8 @@ void CommonTransactionManager::TransferToNextState(const Job& job, BaseTransacti
     case END:
       Remove(job);
       job->final_end_ = now;
-      logger_.Info("[fs] statistics, trans_id=", base::Printable(job->trans_id),
-                   ", task_type=", job->GetTransTypeDescript(), ", pending_cost=", job->PendingCostTime(),
-                   ", preprocess_cost=", job->PreProcessCostTime(),
+      logger_.Info("[fs] statistics, trans_id=", job->trans_id, ", task_type=", job->GetTransTypeDescript(),
+                   ", pending_cost=", job->PendingCostTime(), ", preprocess_cost=", job->PreProcessCostTime(),
                    ", process_cost=", job->ProcessingCostTime(), ", complete_cost=", job->CompletedCostTime(),
                    ", total_cost=", job->TotalCostTime());
       CommitStat(*job);
@@ -150,8 +147,8 @@ void CommonTransactionManager::TransferToNextStateWithError(const Job& job, cons
 void CommonTransactionManager::Fail(const Job& job, const ErrorResult& error) {
   if (std::exchange(job->failed_, true)) return;
   job->error = error;
-  logger_.Info("trans_manager trigger failure callback, trans_id=", base::Printable(job->trans_id),
-               ", error.info=", base::Printable(error.ToShortString()));
+  logger_.Info("trans_manager trigger failure callback, trans_id=", job->trans_id,
+               ", error.info=", error.ToShortString());
   job->OnFinished(error);
 }
 
@@ -163,7 +160,7 @@ CommonTransactionManager::Job CommonTransactionManager::GetTransaction(const std
 void CommonTransactionManager::Remove(const Job& job) {
   StopTimer(job);
   if (GetTransaction(job->trans_id) != job) return;  // another one has the id
-  logger_.Info("trans_manager remove trans_id=", base::Printable(job->trans_id));
+  logger_.Info("trans_manager remove trans_id=", job->trans_id);
   jobs_.erase(job->trans_id);
 }
 
@@ -193,7 +190,7 @@ void CommonTransactionManager::StartTimer(const Job& job, std::int64_t interval)
     const std::int64_t loss = job->HasLossTime(), silence = Setting::Get()->times.job_silence;
     if (loss < wait && loss < silence) return StartTimer(job, silence);
     const ErrorResult error = delegate_.OnExpired(job, wait);
-    logger_.Error("fs transaction timeout, trans_id=", base::Printable(job->trans_id),
+    logger_.Error("fs transaction timeout, trans_id=", job->trans_id,
                   ", status=", BaseTransaction::GetStatusDescript(job->status_),
                   ", error=", error.ToString());
     TransferToNextStateWithError(job, error);

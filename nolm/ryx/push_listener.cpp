@@ -42,7 +42,7 @@ void PushListenerBase::RefuseBody(const std::shared_ptr<Request>& request) {
   const auto context = Context();
   base::LoggerFactory::GetLogger("PushListener")
       .set_unique_mark(context ? context->unique_mark : "")
-      .Warn("unpackb failed for push topic=", base::Printable(request->uri),
+      .Warn("unpackb failed for push topic=", request->uri,
             ", peek bytes=", base::HexDump(std::string_view(request->body).substr(0, 4)),
             ", body length=", request->body.size());
   const auto response = std::make_shared<Response>(400);

@@ -105,9 +105,8 @@ void Registration::OnAnswer(const std::shared_ptr<Response>& response) {
     error.scope = kNolmDadEvoScope;
   } else {
     connection_.logger_.Info(connection_.log_, ", [subscribe] auto subscribe reg success, uid=",
-                             base::Printable(response->GetHeaderValueByName("reg-uid")),
-                             ", sid=", base::Digest(sid),
-                             ", unit_name=", base::Printable(model.unit_name.value));
+                             response->GetHeaderValueByName("reg-uid"), ", sid=", base::Digest(sid),
+                             ", unit_name=", model.unit_name.value);
     if (main) SetConnectionSid(sid);
     if (connection_.status_ != Authing)  // the owner closed it
       return End(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
@@ -118,8 +117,8 @@ void Registration::OnAnswer(const std::shared_ptr<Response>& response) {
     return End(true, ErrorResultHelper::BuildLocalError(ErrorCode::kNoError));
   }
 
-  connection_.logger_.Warn(
-      connection_.log_, ", [subscribe] auto subscribe failed, err.info=", base::Printable(error.ToString()));
+  connection_.logger_.Warn(connection_.log_,
+                           ", [subscribe] auto subscribe failed, err.info=", error.ToString());
   if (connection_.status_ == Authing && response->code != 418) connection_.SetStatus(Connected);
   End(false, error);
   if (response->code == 401) {  // the connection waits for a new token
@@ -149,7 +148,7 @@ void Registration::End(bool success, const ErrorResult& error) {
 
 void Registration::Report(bool success, const ErrorResult& error) {
   connection_.context_->session_loop->RemoveTimer(std::exchange(timer_id_, EventLoop::kInvalidTimerId));
-  connection_.logger_.Info("[subscribe] succ=", success, ", error=", base::Printable(error.ToString()));
+  connection_.logger_.Info("[subscribe] succ=", success, ", error=", error.ToString());
   extras_ = nullptr;
   for (const auto& callback : std::exchange(callbacks_, {})) callback(success, error);
 }

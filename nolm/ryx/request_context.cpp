@@ -73,7 +73,7 @@ void AnswerReader::OnFailure(const std::shared_ptr<Request>& request,
                              const std::shared_ptr<Response>& response) {
   biz_error_result = RebuildIdlFailureError(response);
   logger.Info("[idl] service_exception, uri=", request->uri, ", mid=", request->mid.Dumps(),
-              ", siteId=", request->site_id, ", error=", base::Printable(biz_error_result.ToString()));
+              ", siteId=", request->site_id, ", error=", biz_error_result.ToString());
   Fail(biz_error_result, request, response);
 }
 

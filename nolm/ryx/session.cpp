@@ -147,7 +147,7 @@ void Session::IncomingRequestOnTransaction(const std::shared_ptr<Request>& reque
   const bool ping = request->uri == "/!";
   const auto response = std::make_shared<Response>(ping ? 200 : 400);
   if (!ping) {
-    logger_.Warn("can't find listener, process 400 response, uri=", base::Printable(request->uri),
+    logger_.Warn("can't find listener, process 400 response, uri=", request->uri,
                  ", mid=", request->mid.Dumps());
     response->local_error =
         ErrorResultHelper::BuildLocalError("-10", "", "listener cannot be found, topic=" + request->uri);
@@ -171,8 +171,7 @@ void Session::SendCallbacks() {
 void Session::SendResponse(const std::shared_ptr<Request>& request,
                            const std::shared_ptr<Response>& response) {
   response->mid = request->mid;
-  logger_.Debug("sendResponse, uri=", base::Printable(request->uri), ", mid=", request->mid.id,
-                ", code=", response->code);
+  logger_.Debug("sendResponse, uri=", request->uri, ", mid=", request->mid.id, ", code=", response->code);
   transaction_manager_.SendResponse(request, response);
 }
 

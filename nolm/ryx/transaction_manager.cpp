@@ -42,10 +42,10 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
   if (request->uri != "/!" && agent.logger.Admits(base::LogLevel::INFO))
     agent.logger.Info("[rpc] callback, uri=", request->uri, ", mid=", mid, ", code=", response->code,
                       ", req.size=", size, ", rsq.size=", response->body.size(),
-                      ", tag=", base::Printable(response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX)),
+                      ", tag=", response->GetHeaderValueByName(Header::CLIENT_ROUTE_CTX),
                       ", callback_time=", callback_time, ", unpack_cost=", context->unpack_cost,
                       ", unpack_status=", context->unpack_status == 0 ? "success" : "fail",
-                      ", biz_err=", base::Printable(context->biz_error_result.ToString()));
+                      ", biz_err=", context->biz_error_result.ToString());
   if (agent.trace_service)
     agent.CommitStat("idl_result",
                      {{"mid", mid},
@@ -253,8 +253,8 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
   std::string line;
   if (logger_.Admits(base::LogLevel::INFO))
     line = base::Concat(ours ? "[rpc] statistics" : "[push] statistics", ", site.id=", request->site_id,
-                        ", uri=", base::Printable(request->uri), ", code=", response->code,
-                        ", mid=", transaction->id, ", pending_cost=", context->PendingCostTime(),
+                        ", uri=", request->uri, ", code=", response->code, ", mid=", transaction->id,
+                        ", pending_cost=", context->PendingCostTime(),
                         ", trying_cost=", context->TryingCostTime());
   Record record;
   if (context_->trace_service) record = MakeRecord(transaction->role, request.get(), *response);
@@ -354,7 +354,7 @@ void TransactionManager::ProcessTimeouts() {
   for (const auto& transaction : late) {
     if (transaction->state == TransactionStatus::END) continue;
     logger_.Error("Transaction id=", transaction->id,
-                  ", timer process T2 timeout, uri=", base::Printable(transaction->request->uri));
+                  ", timer process T2 timeout, uri=", transaction->request->uri);
     auto error = ErrorResultHelper::BuildLocalError(ErrorCode::kTimeout);
     error.status = transaction->role == Role::kClient ? -1 : 408;
     Finish(transaction, BuildLocalResponse(transaction->request->mid, error.status, error));

@@ -111,7 +111,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
   }
   void CancelFileTask(const std::string& task_id) override {
     if (task_id.empty()) return;
-    logger().Info("cancel file_task id=", base::Printable(task_id));
+    logger().Info("cancel file_task id=", task_id);
     PostToFiles([task_id](FileServiceInterface& service) { service.CancelTask(task_id); });
   }
   std::shared_ptr<service::AsrInterface> speech_service() override {
@@ -315,7 +315,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
         PostToFiles([=](FileServiceInterface& service) { (service.*start)(task, callbacks); }))
       return logger().Info("send ", kind, "_task id=", id);
     logger().Error("trigger ", kind, " failed, error=", error.ToString(), ", plug_in=", plug,
-                   ", file_service=", file_service_.get(), ", task=", id, ", path=", base::Printable(path));
+                   ", file_service=", file_service_.get(), ", task=", id, ", path=", path);
     callbacks.Fail(error);
   }
 

@@ -10,7 +10,6 @@ namespace nolm::ryx {
 namespace {
 
 using base::ErrorResult;
-using base::Printable;
 using enum base::LogLevel;
 using enum BaseTransactionStatus;
 
@@ -71,7 +70,7 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
                                  ", stickey.info=", answer.sticky_info, ", send_bytes=", answer.send_bytes);
   if (answer.biz_transaction_id.empty() || answer.sticky_info.empty() || answer.send_bytes <= 0)
     return Fail(Error("invalid_param", base::Concat("pre reponse error, tans.id", trans_id, text)));
-  Log(INFO, ", collect pre-response info", Printable(text));
+  Log(INFO, ", collect pre-response info", text);
   stream_ = answer;
   UpdateLastRecvTime();
   MoveTo(PROCESSING);
@@ -115,11 +114,11 @@ void RealtimeTranslate::SendFragment() {
 
 void RealtimeTranslate::Commit() {
   if (std::exchange(commit_sent_, true)) return;
-  Log(INFO, ", do commit request, biz_transaction=", Printable(stream_.biz_transaction_id),
+  Log(INFO, ", do commit request, biz_transaction=", stream_.biz_transaction_id,
       ", whole.data.size=", audio_.size());
   Send<void>("commit", CommitRequestModel{stream_.biz_transaction_id, last_fragment_}, [this] {
     UpdateLastRecvTime();
-    Log(INFO, ", commit success, biz_transaction=", Printable(stream_.biz_transaction_id));
+    Log(INFO, ", commit success, biz_transaction=", stream_.biz_transaction_id);
     MoveTo(PROCESSING);
   });
 }

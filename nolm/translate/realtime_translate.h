@@ -57,7 +57,7 @@ class RealtimeTranslate final : public ServiceJob {
   template <class... Args>
   void Log(base::LogLevel level, base::At first, const Args&... rest) const {
     const base::At begin("voice_translate, trans.id=", first.file, first.line, first.function);
-    logger_.Log(level, begin, base::Printable(trans_id), first.text, rest...);
+    logger_.Log(level, begin, trans_id, first.text, rest...);
   }
 
   template <class Answer, class Model, class Take>

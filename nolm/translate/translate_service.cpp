@@ -12,7 +12,6 @@ namespace nolm::ryx {
 namespace {
 
 using base::ErrorResult;
-using base::Printable;
 
 constexpr char kSyncTopic[] = "/s/para";
 constexpr std::int32_t kSyncBizType = 50000;
@@ -72,7 +71,7 @@ class TranslateService final : public SpeechServiceInterface,
     Post([task_id, audio = std::move(audio), is_end](TranslateService& service) {
       if (const auto stream = Stream(service.jobs_.GetTransaction(task_id)))
         return stream->TakeAudio(audio, is_end);
-      service.logger_.Error("voice_translate, task.id=", Printable(task_id),
+      service.logger_.Error("voice_translate, task.id=", task_id,
                             ", send stream data failure, transaction not exist .");
     });
   }
@@ -123,12 +122,12 @@ class TranslateService final : public SpeechServiceInterface,
       const auto error =
           Error("invalid_param", base::Concat("voice_translate, task.id=", task ? task->id : "null",
                                               ", not support the task.type=", task ? task->type : 0));
-      logger_.Error(Printable(error.developMessage));
+      logger_.Error(error.developMessage);
       callbacks.Fail(error);
       return;
     }
     if (jobs_.GetTransaction(task->id)) {
-      logger_.Warn("voice_translate, task.id=", Printable(task->id), " has exist or invalid task .");
+      logger_.Warn("voice_translate, task.id=", task->id, " has exist or invalid task .");
       return callbacks.Ignore();
     }
     const auto stream = std::make_shared<RealtimeTranslate>(
@@ -151,7 +150,7 @@ class TranslateService final : public SpeechServiceInterface,
     RealTimeSpeechResultModel result;
     std::string error;
     if (!idl::Unpack(data, &result, &error)) {
-      logger_.Error("voice_translate, realtime push handler, unpack error=", Printable(error),
+      logger_.Error("voice_translate, realtime push handler, unpack error=", error,
                     ", data.size=", data.bytes.size());
       return false;
     }
@@ -159,7 +158,7 @@ class TranslateService final : public SpeechServiceInterface,
     const auto stream =
         std::ranges::find(newest_first, result.transaction_id, &RealtimeTranslate::biz_transaction_id);
     if (result.transaction_id.empty() || stream == newest_first.end()) {
-      logger_.Error("voice_translate, get transaction failure, key=", Printable(result.transaction_id));
+      logger_.Error("voice_translate, get transaction failure, key=", result.transaction_id);
       return false;
     }
     (*stream)->TakeResult(result);

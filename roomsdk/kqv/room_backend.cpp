@@ -227,9 +227,7 @@ void RoomUser::Login() {
                    [settings = settings_, server = std::string()]() mutable {
                      server = settings->ServerAfter(server);
                      auto [host, port] = SplitAddress(server);
-                     zunaloop::Log(zunaloop::kInfo,
-                                   "[kqv]Corvanta Server host : ", nolm::base::Printable(host),
-                                   ". port : ", port);
+                     zunaloop::Log(zunaloop::kInfo, "[kqv]Corvanta Server host : ", host, ". port : ", port);
                      return std::pair(std::move(host), port);
                    },
                .app_id = settings.app_id,

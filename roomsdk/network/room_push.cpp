@@ -105,8 +105,7 @@ void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::strin
     if (room == rooms_.end()) return;
     listener = room->second.listener;
   }
-  Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type,
-      ". message_id: ", nolm::base::Printable(message.messageId));
+  Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type, ". message_id: ", message.messageId);
   auto callback = &RoomNotificationListener::OnRoomMessage;
   for (const auto& [id, own] : kCallbacks)
     if (plugin == id) callback = own;

@@ -9,7 +9,6 @@ namespace network_module_helper {
 namespace {
 
 using nolm::base::ErrorResult;
-using nolm::base::Printable;
 using nolm::idl::AnswerFunction;
 
 const ErrorResult& NotCarried() {
@@ -50,8 +49,7 @@ void RpcInterface::Send(std::string_view path, std::string_view name, nolm::idl:
                         AnswerFunction on_answer, std::function<void(const WQXError&)> on_failure) const {
   const auto fail = [name = name.empty() ? CallName(path) : std::string(name),
                      on_failure = std::move(on_failure)](const ErrorResult& error) {
-    zunaloop::Log(zunaloop::kError, name, " failed, error code: ", Printable(error.code),
-                  " reason:", Printable(error.reason));
+    zunaloop::Log(zunaloop::kError, name, " failed, error code: ", error.code, " reason:", error.reason);
     if (on_failure) on_failure(ToWQXError(error));
   };
   // Whoever drops a call may be inside it, or hold a lock that the caller's next one needs.

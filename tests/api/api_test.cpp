@@ -24,6 +24,8 @@ TEST_F(ApiTest, StartsOnceAndLogs) {
   zunaloop::Log(zunaloop::kInfo, "too low");
   zunaloop::Log(zunaloop::kError, "100%d %@\nforged");
   EXPECT_TRUE(host->log.With("100%d %@", 1).at(0).ends_with("100%d %@?forged"));
+  TEQOLogError("%@", "from a peer\nforged");
+  EXPECT_TRUE(host->log.With("from a peer", 1).at(0).ends_with("from a peer?forged"));
   EXPECT_TRUE(host->log.With("too low").empty());
 }
 
