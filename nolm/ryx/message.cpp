@@ -98,7 +98,8 @@ std::string Message::Dumps(bool with_body) const {
   };
   frame += Header::LF;
   add_line(Header::MID, mid.Dumps());
-  for (const auto& [name, value] : headers_) add_line(name, value);
+  for (const auto& [name, value] : headers_)
+    if (!name.empty()) add_line(name, value);
 
   if (body.empty()) return frame += Header::LF;
   std::optional<std::string> packed;
