@@ -58,7 +58,7 @@ class MoravelServiceImpl final : public MoravelService,
     const Done done(std::move(on_success), std::move(on_failure),
                     ErrorResultHelper::BuildLocalError(ErrorCode::kInvalidOperation));
     std::unique_lock lock(mutex_);
-    const auto loop = loop_ ? loop_ : DispatchManager::GetInstance()->session_dispatch_center.loop();
+    const auto loop = loop_ ? loop_ : refusals_.loop();
     lock.unlock();
     loop->Post([weak = weak_from_this(), done] {
       if (const auto self = weak.lock()) self->FetchServerLists(done);
@@ -224,7 +224,8 @@ class MoravelServiceImpl final : public MoravelService,
   NetworkPolicy policy_;
 
   std::mutex mutex_;
-  std::shared_ptr<base::TaskLoop> loop_;  // of the engine that runs; none between two
+  std::shared_ptr<base::TaskLoop> loop_;            // of the engine that runs; none between two
+  const base::WorkThread refusals_{"ryx.session"};  // for who asks between two
   std::shared_ptr<HttpsClient> https_;
   std::optional<std::int64_t> query_begin_;  // steady milliseconds; none while no query is under way
 };

@@ -60,7 +60,7 @@ void UserContext::RequireToken(const base::ErrorResult& error) const {
 
 void UserContext::CallBack(EventLoop::Task callback) const {
   const auto once = Surely(std::move(callback));
-  if (!callback_loop->QueueTask(once)) DispatchManager::GetInstance()->user_dispatch_center->Post(once);
+  if (!callback_loop->QueueTask(once)) late_callbacks_->Post(once);
 }
 
 void UserContext::SendRequest(const std::shared_ptr<Request>& request,

@@ -86,6 +86,7 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   mutable std::mutex mutex_;
   std::string did_;
   std::weak_ptr<UserAgentDelegate> delegate_;
+  const base::WorkThread late_callbacks_{"ryx.user"};  // while the callback loop doesn't run
 };
 
 }  // namespace nolm::ryx

@@ -292,6 +292,18 @@ TEST_F(UserAgentTest, AnAgentMayOutliveTheEngine) {
   ASSERT_TRUE(Eventually([&] { return Seen("/r/a") == 1; }));
   DispatchManager::Destroy();
   EXPECT_TRUE(Eventually([late = Send("/r/b")] { return late->text() == "-1 -2"; }));
+  std::atomic<bool> over = false;
+  std::thread engines([&] {  // others begin and end meanwhile
+    while (!over) {
+      DispatchManager::GetInstance();
+      DispatchManager::Destroy();
+    }
+  });
+  std::vector<std::shared_ptr<Outcomes>> late;
+  for (int i = 0; i < 2000; ++i) late.push_back(Send("/r/c"));
+  over = true;
+  engines.join();
+  for (const auto& outcome : late) EXPECT_TRUE(Eventually([&] { return outcome->text() == "-1 -2"; }));
   agent = nullptr;
   EXPECT_EQ(pending->text(), "-1 -13");
 }
