@@ -32,12 +32,14 @@ class Facade {
     });
   }
 
-  /// Calls `call(impl, outcome)`; the outcome is reported behind the call, on the callers' thread.
+  /// Calls `call(impl, outcome)`; the outcome is reported behind the call: on the callback thread, or on the
+  /// business thread to callers who are on one of the engine's others.
   template <class... Result, class Call>
   void Begin(typename nolm::base::Outcome<WQXError, Result...>::OnSuccess on_success,
              FailureFunction on_failure, Call call) const {
-    const auto outcome =
-        WQXThreadService::Deliver<Result...>(threads_, std::move(on_success), std::move(on_failure), gone_);
+    const auto thread = threads_->CalledFromInside() ? WQXThreadService::BIZ : WQXThreadService::CB;
+    const auto outcome = WQXThreadService::Deliver<Result...>(threads_, thread, std::move(on_success),
+                                                              std::move(on_failure), gone_);
     if (const auto impl = impl_.lock()) return call(*impl, outcome);
     zunaloop::Log(zunaloop::kError, "[wqx] code=", gone_.code, ",reason=", gone_.developerMessage);
     outcome.Fail(gone_);

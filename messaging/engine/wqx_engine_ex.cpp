@@ -68,8 +68,8 @@ void WQXEngineEx::Start(const std::shared_ptr<WQXEngineStartListener>& listener)
 }
 
 void WQXEngineEx::Start(SuccessFunction on_success, FailureFunction on_failure) {
-  const Done done =
-      WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kNoEngine);
+  const Done done = WQXThreadService::Deliver(threads_, WQXThreadService::CB, std::move(on_success),
+                                              std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (const WQXError error = engine->settings->CheckSettings(); error.code != 0) {
@@ -192,8 +192,8 @@ void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& param
 void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& params, OnManager on_success,
                                    FailureFunction on_failure) {
   using Clock = std::chrono::steady_clock;
-  const auto done = WQXThreadService::Deliver<std::shared_ptr<WQXManager>>(threads_, std::move(on_success),
-                                                                           std::move(on_failure), kNoEngine);
+  const auto done = WQXThreadService::Deliver<std::shared_ptr<WQXManager>>(
+      threads_, WQXThreadService::CB, std::move(on_success), std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");
@@ -219,8 +219,8 @@ void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user,
 
 void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user, SuccessFunction on_success,
                                     FailureFunction on_failure) {
-  const Done done =
-      WQXThreadService::Deliver(threads_, std::move(on_success), std::move(on_failure), kNoEngine);
+  const Done done = WQXThreadService::Deliver(threads_, WQXThreadService::CB, std::move(on_success),
+                                              std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");

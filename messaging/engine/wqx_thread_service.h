@@ -52,17 +52,15 @@ class WQXThreadService {
         milliseconds);
   }
 
-  /// An outcome that is reported behind the call: on the callback thread, or on the business thread to
-  /// callers who are on one of the engine's others. When the threads have ended it is `gone`, on a thread of
-  /// its own.
+  /// An outcome that is reported behind the call, on this thread. When the threads have ended it is `gone`,
+  /// on a thread of its own.
   template <class... Result>
   static nolm::base::Outcome<WQXError, Result...> Deliver(
-      const std::shared_ptr<WQXThreadService>& threads,
+      const std::shared_ptr<WQXThreadService>& threads, Type type,
       typename nolm::base::Outcome<WQXError, Result...>::OnSuccess on_success, FailureFunction on_failure,
       const WQXError& gone) {
     const nolm::base::Outcome<WQXError, Result...> outcome(std::move(on_success), std::move(on_failure),
                                                            gone);
-    const Type type = threads->CalledFromInside() ? BIZ : CB;
     const auto report = [=](Task task) {
       if (threads->RunDelayTask(type, std::move(task), 0) == 0) RunAside([=] { outcome.Fail(gone); });
     };

@@ -15,6 +15,12 @@ namespace {
 using nolm::base::Concat;
 using Lines = std::vector<std::string>;
 
+std::string ThreadName() {
+  char name[16];
+  pthread_getname_np(pthread_self(), name, sizeof(name));
+  return name;
+}
+
 /// Notes its hooks in a journal that all share.
 struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_from_this<Module> {
   Module(std::string name, Journal& journal) : name(std::move(name)), journal(journal) {}
@@ -141,6 +147,22 @@ TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
   EXPECT_EQ(journal.With("make").back(), "make 16 manager not exist.");  // who was stuck until then
 }
 
+// Modules call the engine from their hooks, most of which run on the business thread.
+TEST_F(HostedEngine, ReportsOnTheCallbackThreadWhereverItIsCalled) {
+  const auto engine = Create();
+  Start(*engine);
+  const auto note = [this](const auto&...) { journal.Add("result on " + ThreadName()); };
+  WQXRunOnThread(
+      "[test]",
+      [&] {
+        engine->Start(note, nullptr);
+        engine->CreateWQXManager({"u", "d"}, {}, note, nullptr);
+        engine->ReleaseWQXManager({"nobody", "d"}, nullptr, note);
+      },
+      WQXThreadService::BIZ);
+  EXPECT_EQ(journal.With("result", 3), Lines(3, "result on xoj.cb"));
+}
+
 TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
   struct Handler final : WQXSyncPlusPackageDataHandler {
     explicit Handler(Journal& journal) : journal(journal) {}
@@ -251,9 +273,7 @@ TEST_F(HostedEngine, RequestsHaveTheHeadersThatWereAskedFor) {
   rpc->Request(
       "/r/Echo/echo", "body", header,
       [this](const auto&, const std::string& body) {
-        char thread[16];
-        pthread_getname_np(pthread_self(), thread, sizeof(thread));
-        journal.Add(Concat("answer ", body, " on ", thread));
+        journal.Add(Concat("answer ", body, " on ", ThreadName()));
       },
       Failed("answer"));
   EXPECT_EQ(journal.With("answer", 1), Lines{"answer answer on xoj.cb"});
