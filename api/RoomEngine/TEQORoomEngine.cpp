@@ -368,10 +368,7 @@ void TEQORoomEngine::Impl::OnCallback(const std::string& uid,
                         nolm::base::TextF("invalid token(%@, %@).", shown(token ? token->accessToken : ""),
                                           shown(token ? token->refreshToken : "")));
     }
-    platform::MainQueue().Post(
-        [callback, tokens = wqx::WQXAuthToken{token->accessToken, token->refreshToken}] {
-          callback->OnSuccess(tokens);
-        });
+    callback->OnSuccess({token->accessToken, token->refreshToken});
     TEQOLogInfo("TEQORoomEngine::get token succeeded.");
   });
   if (host)

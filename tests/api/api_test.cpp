@@ -78,6 +78,25 @@ TEST_F(ApiTest, AsksTheHostForTokens) {
   }
 }
 
+// A host may wait for the sign-in on the queue that tells it of everything.
+TEST_F(ApiTest, TakesTokensWhileTheHostWaitsInsideAnEvent) {
+  struct Waiting : HostWithTokens {
+    using HostWithTokens::HostWithTokens;
+    void onTEQORoomEngineEvent(std::int64_t event, const Dict&) override {
+      if (event != TEQORoomEngineEventStarted) return;
+      auto& engine = TEQORoomEngine::sharedInstance();
+      engine.loginWithUserID("alice");
+      for (int i = 0; i < 1000 && !engine.isLogined("alice"); ++i) std::this_thread::sleep_for(10ms);
+      signed_in.set_value(engine.isLogined("alice"));
+    }
+    std::promise<bool> signed_in;
+  };
+  const auto waiting = std::make_shared<Waiting>(host->answer);
+  engine.setDelegate(waiting);
+  engine.globalInitOnceWithConfig(config);
+  EXPECT_TRUE(waiting->signed_in.get_future().get());
+}
+
 TEST_F(ApiTest, GivesAUsersTokensToNobodyElse) {
   host = std::make_shared<HostWithTokens>([](auto& reply) {
     reply({"right", "refresh"});
