@@ -1,8 +1,10 @@
 #include "api/Rtc/rtc_component.h"
 
+#include "api/Rtc/rtc_report.h"
 #include "nolm/base/text.h"
 #include "roomsdk/network/room.h"
 
+using namespace halvern::rtc;
 using namespace tessmar::rtc;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
@@ -10,46 +12,10 @@ using halvern::Later;
 using halvern::Run;
 using halvern::WithoutQueries;
 using nolm::base::TextF;
-using tessmar::live::LiveModule;
-using tessmar::live::LiveRpcInterface;
 using tessmar::room::RoomExtInterface;
 using tessmar::room::RoomModule;
 
 namespace {
-
-enum ReportId : std::int32_t {  // of telemetry's event table
-  kStreamShown = 100,
-  kStreamHidden = 101,
-  kPreviewStarted = 102,
-  kPreviewStopped = 103,
-  kCreated = 104,
-  kDestroyed = 105,
-  kRelayed = 106,
-  kJoined = 108,
-  kLeft = 109,
-  kInvited = 110,
-  kRemoved = 111,
-  kRecordingStarted = 112,
-  kRecordingStopped = 113,
-  kFailed = 114,
-  kDisconnected = 117,
-  kReconnects = 118,
-  kReconnected = 119,
-  kFirstFrame = 120,
-  kQualityChanged = 121,
-  kAnswered = 122,
-  kGotToken = 127,
-};
-
-std::string OrNull(const std::string& text) { return text.empty() ? "null" : text; }
-
-void Report(ReportId event, TEQOMonitorHubManager::Info info = {}) {
-  TEQOMonitorHubManager::sharedInstance()->reportEvent(event, std::move(info));
-}
-void ReportOf(const std::string& conference, ReportId event, TEQOMonitorHubManager::Info info = {}) {
-  info["rtc_id"] = OrNull(conference);
-  Report(event, std::move(info));
-}
 
 /// What the heartbeat tells of the user in a conference.
 TEQOMonitorHubRTCModel& Sample() { return *TEQOMonitorHubManager::sharedInstance()->rtcModel(); }
@@ -396,163 +362,6 @@ void TEQORTC::ShareScreen(bool open) {
                           TEQOLogError("TEQORTC::rtcRpcInterface shareScreenWithBlock:%@ failure(%@)",
                                        open ? "YES" : "NO", message);
                         });
-}
-
-// ---- The conference as a live stream ----
-
-void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
-  TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
-  if (room_->left || !room_->IsOwner() || Conference().empty()) return;
-  const Wish relay = relay_;
-  const auto resolution = static_cast<std::int32_t>(resolutionType);
-  const std::string live = room_->liveID();
-  if (!live.empty()) return GetLive(relay, live, resolution);
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
-                         {.roomId = room_->id,
-                          .anchorId = room_->user,
-                          .title = {},
-                          .introduction = {},
-                          .coverUrl = {},
-                          .userDefineField = {}},
-                         Then([this, relay, resolution](const tessmar::room::CreateLiveRsp& created) {
-                           room_->liveID = created.liveId;
-                           GetLive(relay, created.liveId, resolution);
-                         }),
-                         Fails(TEQORTCErrorFailedToCreateLive));
-}
-
-void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resolution) {
-  CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {live},
-                         Then([this, relay, live, resolution](const tessmar::live::GetLiveDetailRsp& rsp) {
-                           Relay(relay, live, rsp.live, resolution);
-                         }),
-                         Fails(TEQORTCErrorFailedToGetLive));
-}
-
-void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
-                    std::int32_t resolution) {
-  if (relay != relay_) return;  // the host has stopped it meanwhile
-  const std::string conference = Conference();
-  const auto started = [this, live, conference, url = detail.pushUrl, published = detail.status == 1] {
-    if (published) return Event(TEQORTCEventBypassLiveStarted);
-    CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
-                           Then([this, conference, url](const tessmar::live::PublishLiveRsp&) {
-                             Event(TEQORTCEventBypassLiveStarted);
-                             ReportOf(conference, kRelayed, {{"push_url", OrNull(WithoutQueries(url))}});
-                           }),
-                           Fails(TEQORTCErrorFailedToPublishLive));
-  };
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
-      [this, self = shared_from_this(), relay, conference, started](const PushLiveStreamRsp&) {
-        relayed_ = conference;
-        relay == relay_ ? started() : StopRelay();
-      },
-      Fails(TEQORTCErrorFailedToStartBypassLive));
-}
-
-void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
-  TEQOLogDebug("TEQORTC::stopBypassLiveStreaming(%d)", destroyLive);
-  if (!room_->IsOwner()) return;
-  ++relay_;  // ends a start that is under way
-  StopRelay();
-  const std::string live = room_->liveID();
-  if (!destroyLive || live.empty()) return;
-  room_->liveID.Destroy(live);
-  CallModule<RoomModule>(
-      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
-      Then([this](const tessmar::room::DestroyLiveRsp&) { Event(TEQORTCEventBypassLiveDestroyed); }),
-      Fails(TEQORTCErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
-}
-
-void TEQORTC::StopRelay() {
-  const std::string conference = relayed_.Exchange({});
-  if (conference.empty()) return;
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference},
-                        Then([this](const StopLiveStreamRsp&) { Event(TEQORTCEventBypassLiveStopped); }),
-                        [this, self = shared_from_this(), conference](const std::string& message) {
-                          relayed_.Replace("", conference);  // the next stop tries again
-                          Error(TEQORTCErrorFailedToStopBypassLive, message);
-                        });
-}
-
-void TEQORTC::setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,
-                                  OnSuccess onSuccess, OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::setBypassLiveLayout(%d)", layout);
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetLayout,
-                        {Conference(), userIDs, static_cast<std::int32_t>(layout)},
-                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
-}
-
-void TEQORTC::setCustomBypassLiveLayout(const std::vector<TEQORTCBypassLiveLayoutPeerVideoModel>& peers,
-                                        OnSuccess onSuccess, OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::setCustomBypassLiveLayout(%d)", peers.size());
-  SetCustomLayoutReq request{.confId = Conference(), .paneList = {}};
-  for (const auto& [x, y, width, height, zOrder, userId] : peers)
-    request.paneList.push_back({x, y, width, height, zOrder, userId});
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetCustomLayout, request,
-                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
-}
-
-// ---- Recording ----
-
-void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
-  if (recording_) return Later(std::move(onFailure), std::string("Recording has been started."));
-  if (!room_->IsOwner())
-    return Later(std::move(onFailure), std::string("Only the room owner can start recording."));
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StartRecord, {Conference(), static_cast<std::int32_t>(resolution)},
-      [this, self = shared_from_this(), recording](const StartRecordRsp&) {
-        recording_ = true;
-        Run(recording);
-      },
-      std::move(onFailure));
-}
-
-void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::startRecording(%d)", resolutionType);
-  const auto started = [conference = Conference(), onSuccess = std::move(onSuccess)] {
-    ReportOf(conference, kRecordingStarted);
-    Run(onSuccess);
-  };
-  Record(resolutionType, started, std::move(onFailure));
-}
-
-void TEQORTC::resumeRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::resumeRecording(%d)", resolutionType);
-  Record(resolutionType, std::move(onSuccess), std::move(onFailure));
-}
-
-// To the service a pause is a stop.
-void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::pauseRecording");
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StopRecord, {Conference()},
-      [this, self = shared_from_this(), onSuccess](const StopRecordRsp&) {
-        recording_ = false;
-        Run(onSuccess);
-      },
-      std::move(onFailure));
-}
-
-void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
-  const auto stopped = [conference = Conference(), onSuccess = std::move(onSuccess)] {
-    ReportOf(conference, kRecordingStopped);
-    Run(onSuccess);
-  };
-  pauseRecording(stopped, std::move(onFailure));
-}
-
-void TEQORTC::getRecordedVideoUrlWithConferenceID(const std::string& conferenceID,
-                                                  std::function<void(const std::string&)> onSuccess,
-                                                  OnFailure onFailure) {
-  TEQOLogDebug("TEQORTC::getRecordedVideoUrlWithConferenceID(%@)", conferenceID);
-  if (conferenceID.empty())
-    return Later(std::move(onFailure), std::string("Failed to get url with empty conference id."));
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::GetConfDetail, {conferenceID},
-      [onSuccess](const GetConfDetailRsp& rsp) { Run(onSuccess, rsp.confInfo.playbackUrl); },
-      std::move(onFailure));
 }
 
 // ---- What the engine calls ----

@@ -1,0 +1,68 @@
+// Recordings of the conference, which the service makes.
+#include "api/Rtc/rtc_component.h"
+#include "api/Rtc/rtc_report.h"
+
+using namespace halvern::rtc;
+using namespace tessmar::rtc;
+using halvern::CallModule;
+using halvern::Later;
+using halvern::Run;
+
+void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
+  if (recording_) return Later(std::move(onFailure), std::string("Recording has been started."));
+  if (!room_->IsOwner())
+    return Later(std::move(onFailure), std::string("Only the room owner can start recording."));
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::StartRecord, {Conference(), static_cast<std::int32_t>(resolution)},
+      [this, self = shared_from_this(), recording](const StartRecordRsp&) {
+        recording_ = true;
+        Run(recording);
+      },
+      std::move(onFailure));
+}
+
+void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::startRecording(%d)", resolutionType);
+  const auto started = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+    ReportOf(conference, kRecordingStarted);
+    Run(onSuccess);
+  };
+  Record(resolutionType, started, std::move(onFailure));
+}
+
+void TEQORTC::resumeRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::resumeRecording(%d)", resolutionType);
+  Record(resolutionType, std::move(onSuccess), std::move(onFailure));
+}
+
+// To the service a pause is a stop.
+void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::pauseRecording");
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::StopRecord, {Conference()},
+      [this, self = shared_from_this(), onSuccess](const StopRecordRsp&) {
+        recording_ = false;
+        Run(onSuccess);
+      },
+      std::move(onFailure));
+}
+
+void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
+  const auto stopped = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+    ReportOf(conference, kRecordingStopped);
+    Run(onSuccess);
+  };
+  pauseRecording(stopped, std::move(onFailure));
+}
+
+void TEQORTC::getRecordedVideoUrlWithConferenceID(const std::string& conferenceID,
+                                                  std::function<void(const std::string&)> onSuccess,
+                                                  OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::getRecordedVideoUrlWithConferenceID(%@)", conferenceID);
+  if (conferenceID.empty())
+    return Later(std::move(onFailure), std::string("Failed to get url with empty conference id."));
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::GetConfDetail, {conferenceID},
+      [onSuccess](const GetConfDetailRsp& rsp) { Run(onSuccess, rsp.confInfo.playbackUrl); },
+      std::move(onFailure));
+}

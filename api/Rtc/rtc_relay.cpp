@@ -1,0 +1,108 @@
+// The conference as the room's live stream.
+#include "api/Rtc/rtc_component.h"
+#include "api/Rtc/rtc_report.h"
+#include "roomsdk/network/room.h"
+
+using namespace halvern::rtc;
+using namespace tessmar::rtc;
+using halvern::CallModule;
+using halvern::IgnoreAnswer;
+using halvern::WithoutQueries;
+using tessmar::live::LiveModule;
+using tessmar::live::LiveRpcInterface;
+using tessmar::room::RoomExtInterface;
+using tessmar::room::RoomModule;
+
+void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
+  TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
+  if (room_->left || !room_->IsOwner() || Conference().empty()) return;
+  const Wish relay = relay_;
+  const auto resolution = static_cast<std::int32_t>(resolutionType);
+  const std::string live = room_->liveID();
+  if (!live.empty()) return GetLive(relay, live, resolution);
+  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
+                         {.roomId = room_->id,
+                          .anchorId = room_->user,
+                          .title = {},
+                          .introduction = {},
+                          .coverUrl = {},
+                          .userDefineField = {}},
+                         Then([this, relay, resolution](const tessmar::room::CreateLiveRsp& created) {
+                           room_->liveID = created.liveId;
+                           GetLive(relay, created.liveId, resolution);
+                         }),
+                         Fails(TEQORTCErrorFailedToCreateLive));
+}
+
+void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resolution) {
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {live},
+                         Then([this, relay, live, resolution](const tessmar::live::GetLiveDetailRsp& rsp) {
+                           Relay(relay, live, rsp.live, resolution);
+                         }),
+                         Fails(TEQORTCErrorFailedToGetLive));
+}
+
+void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
+                    std::int32_t resolution) {
+  if (relay != relay_) return;  // the host has stopped it meanwhile
+  const std::string conference = Conference();
+  const auto started = [this, live, conference, url = detail.pushUrl, published = detail.status == 1] {
+    if (published) return Event(TEQORTCEventBypassLiveStarted);
+    CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
+                           Then([this, conference, url](const tessmar::live::PublishLiveRsp&) {
+                             Event(TEQORTCEventBypassLiveStarted);
+                             ReportOf(conference, kRelayed, {{"push_url", OrNull(WithoutQueries(url))}});
+                           }),
+                           Fails(TEQORTCErrorFailedToPublishLive));
+  };
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
+      [this, self = shared_from_this(), relay, conference, started](const PushLiveStreamRsp&) {
+        relayed_ = conference;
+        relay == relay_ ? started() : StopRelay();
+      },
+      Fails(TEQORTCErrorFailedToStartBypassLive));
+}
+
+void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
+  TEQOLogDebug("TEQORTC::stopBypassLiveStreaming(%d)", destroyLive);
+  if (!room_->IsOwner()) return;
+  ++relay_;  // ends a start that is under way
+  StopRelay();
+  const std::string live = room_->liveID();
+  if (!destroyLive || live.empty()) return;
+  room_->liveID.Destroy(live);
+  CallModule<RoomModule>(
+      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
+      Then([this](const tessmar::room::DestroyLiveRsp&) { Event(TEQORTCEventBypassLiveDestroyed); }),
+      Fails(TEQORTCErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
+}
+
+void TEQORTC::StopRelay() {
+  const std::string conference = relayed_.Exchange({});
+  if (conference.empty()) return;
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference},
+                        Then([this](const StopLiveStreamRsp&) { Event(TEQORTCEventBypassLiveStopped); }),
+                        [this, self = shared_from_this(), conference](const std::string& message) {
+                          relayed_.Replace("", conference);  // the next stop tries again
+                          Error(TEQORTCErrorFailedToStopBypassLive, message);
+                        });
+}
+
+void TEQORTC::setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,
+                                  OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::setBypassLiveLayout(%d)", layout);
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetLayout,
+                        {Conference(), userIDs, static_cast<std::int32_t>(layout)},
+                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
+
+void TEQORTC::setCustomBypassLiveLayout(const std::vector<TEQORTCBypassLiveLayoutPeerVideoModel>& peers,
+                                        OnSuccess onSuccess, OnFailure onFailure) {
+  TEQOLogDebug("TEQORTC::setCustomBypassLiveLayout(%d)", peers.size());
+  SetCustomLayoutReq request{.confId = Conference(), .paneList = {}};
+  for (const auto& [x, y, width, height, zOrder, userId] : peers)
+    request.paneList.push_back({x, y, width, height, zOrder, userId});
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetCustomLayout, request,
+                        IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+}
