@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "nolm/ryx/parser.h"
+#include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
 namespace {
@@ -37,42 +38,34 @@ struct DownResponse {
 void Download::Process() {
   if (!OpenTarget()) return Fail(Error("-1", "open download export file failed"));
 
-  // The response comes along until its bytes are written: so long the server waits with further ones.
-  const auto take = [self = shared_from_this(), this](const DownResponse& answer, const auto& request,
-                                                      const auto& response) {
-    logger_.Info("process download response, code=", response->code, ", mid=", request->mid.Dumps(),
-                 ", part_data_length=", answer.partData.size(),
-                 ", expect_total_length=", answer.totalFileLength);
-    Post([this, answer, response, sending = request->context->trying_begin_time] {
-      OnAnswer(answer, response->code, sending);
-    });
-  };
-  const auto fail = [self = shared_from_this(), this](const base::ErrorResult& error, const auto& request,
-                                                      const auto&) {
-    logger_.Error("download task failed, mid=", request->mid.Dumps(), ", trans_id=", trans_id,
-                  ", error_msg=", error.ToString());
-    Post([this, error, request] {  // which has to live until then: after a time-out it is withdrawn
-      RemoveTarget();
-      Fail(error);
-    });
-  };
-  const auto context = std::make_shared<RawRequestHandler<DownResponse>>(take, take, fail);
-  Prepare(*context, SiteType::DownloadSite, 120'000);
   const auto now = std::chrono::system_clock::now().time_since_epoch();
-  context->headers = {
-      {"stream", "new"},
-      {"stream-id", std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count())}};
   const FilePathRequest request{.path = task_->media_id.empty() ? task_->download_url : task_->media_id,
                                 .map5 = task_->get_map5,
                                 .bizType = task_->biz_type,
                                 .map7 = task_->get_map7};
-  Send(PackRequest("/r/FileDown/get", request), context);
+  Ask<DownResponse>(
+      PackRequest("/r/FileDown/get", request),
+      {.timeout = Setting::Get()->times.file_part,
+       .site = SiteType::DownloadSite,
+       .headers = {{"stream", "new"},
+                   {"stream-id",
+                    std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count())}},
+       .takes_parts = true},
+      [this](const DownResponse& answer, const auto& response) { OnAnswer(answer, *response); },
+      [this](const base::ErrorResult& error, const auto& request) {
+        logger_.Error("download task failed, mid=", request->mid.Dumps(), ", trans_id=", trans_id,
+                      ", error_msg=", error.ToString());
+        RemoveTarget();
+        Fail(error);
+      });
 }
 
-void Download::OnAnswer(const DownResponse& answer, std::int32_t code, std::int64_t sending) {
-  UpdateLastRecvTime();
+void Download::OnAnswer(const DownResponse& answer, const Response& response) {
+  logger_.Info("process download response, code=", response.code, ", mid=", response.mid.Dumps(),
+               ", part_data_length=", answer.partData.size(),
+               ", expect_total_length=", answer.totalFileLength);
   // After a broken connection the request goes out once more, and all parts come again.
-  const bool again = std::exchange(sending_, sending) != sending;
+  const bool again = std::exchange(sending_, response.sending) != response.sending;
   if ((again && !EmptyTarget()) || !Write(answer.offset, answer.partData)) {
     const auto error =
         Failed(base::Concat("write download file failed, offset=", answer.offset, ", errno=", errno));
@@ -80,7 +73,7 @@ void Download::OnAnswer(const DownResponse& answer, std::int32_t code, std::int6
     return Fail(error);
   }
   callbacks_.Report({result_.download_length_, answer.totalFileLength, ""});
-  if (code >= 200) End(answer.totalFileLength);
+  if (response.code >= 200) End(answer.totalFileLength);
 }
 
 void Download::End(std::int64_t total) {

@@ -23,7 +23,7 @@ class Download final : public FileTransactionFor<FileDownloadTask, FileDownloadR
   void Complete() override;
 
  private:
-  void OnAnswer(const DownResponse& answer, std::int32_t code, std::int64_t sending);
+  void OnAnswer(const DownResponse& answer, const Response& response);
   void End(std::int64_t total);
 
   // The target: a file, or the task's memory when no file is named.

@@ -6,7 +6,6 @@
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/service_job.h"
@@ -35,21 +34,12 @@ class FileTransactionFor : public FileTransaction {
   void TakeToken(const std::string& token) override { task_->auth_token = token; }
   void Start() override { callbacks_.Start(); }
   void OnFinished(const base::ErrorResult& error) override {
-    if (error.local)  // else the server has ended it
-      for (const auto& sent : under_way_)
-        if (const auto request = sent.lock()) context_->Withdraw(request);
+    if (error.local) Withdraw();  // else the server has ended it
     file_ = nullptr;
     callbacks_.Fail(error);
   }
 
  protected:
-  /// Sends a request of the job's. When the job fails it is withdrawn, unless it has been answered.
-  void Send(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context) {
-    std::erase_if(under_way_, [](const auto& sent) { return sent.expired(); });
-    under_way_.push_back(request);
-    context_->SendRequest(request, context);
-  }
-
   struct Close {
     void operator()(std::FILE* file) const { std::fclose(file); }
   };
@@ -67,9 +57,6 @@ class FileTransactionFor : public FileTransaction {
   const std::shared_ptr<Task> task_;
   const Callbacks callbacks_;
   std::unique_ptr<std::FILE, Close> file_;
-
- private:
-  std::vector<std::weak_ptr<Request>> under_way_;
 };
 
 }  // namespace nolm::ryx

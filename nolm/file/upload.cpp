@@ -9,6 +9,7 @@
 #include "nolm/base/text.h"
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/parser.h"
+#include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
 namespace {
@@ -67,28 +68,6 @@ struct PreResponse {
   std::int64_t fragLen = 0;
 };
 
-template <class Answer, class OnAnswer, class OnFailure>
-std::shared_ptr<RequestContext> Upload::Expect(std::int64_t timeout, OnAnswer on_answer,
-                                               OnFailure on_failure) {
-  auto context = std::make_shared<RawRequestHandler<Answer>>(
-      [self = shared_from_this(), this, on_answer](const Answer& answer, const RequestPtr& request,
-                                                   const auto&) {
-        Post([this, on_answer, answer, request] {
-          UpdateLastRecvTime();
-          connection_id_ = std::max(connection_id_, request->connection_id);
-          on_answer(answer);
-        });
-      },
-      nullptr,
-      [self = shared_from_this(), this, on_failure](const ErrorResult& error, const RequestPtr& request,
-                                                    const auto&) {
-        Post([on_failure, error, request] { on_failure(error, request); });
-      });
-  Prepare(*context, task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite, timeout);
-  context->expect_connect_id = connection_id_;
-  return context;
-}
-
 // ---- The announcement ----
 
 void Upload::PreProcess() {
@@ -106,13 +85,14 @@ void Upload::PreProcess() {
                            .number11 = If(task.pre_number11 > 0, task.pre_number11),
                            .bizType = task.biz_type,
                            .extension = task.extension};
-  Send(PackRequest("/r/FileUpload/pre", request),
-       Expect<PreResponse>(
-           60'000, [this](const PreResponse& answer) { OnPreResponse(answer); },
-           [this](const ErrorResult& error, const RequestPtr&) {
-             logger_.Error("upload pre failed, trans_id=", trans_id, ", error=", error.ToString());
-             Fail(error);
-           }));
+  Ask<PreResponse>(
+      PackRequest("/r/FileUpload/pre", request),
+      {.timeout = Setting::Get()->times.file_answer, .site = site()},
+      [this](const PreResponse& answer, const auto&) { OnPreResponse(answer); },
+      [this](const ErrorResult& error, const RequestPtr&) {
+        logger_.Error("upload pre failed, trans_id=", trans_id, ", error=", error.ToString());
+        Fail(error);
+      });
 }
 
 /// The content when there is any, else the file. Fails the upload when neither can be had.
@@ -169,7 +149,7 @@ void Upload::SendNextFragment() {
     return Fail(Error("system_memory_error",
                       base::Concat("read upload data stream failed, errno=", errno, ", msg=")));
   ++next_;
-  Send(PackRequest("/r/FileUpload/frag", fragment), FragmentContext(fragment.partNo, 0));
+  SendFragment(PackRequest("/r/FileUpload/frag", fragment), fragment.partNo, 0);
 }
 
 bool Upload::ReadFragment(std::string* bytes) {
@@ -187,10 +167,13 @@ std::int64_t Upload::SizeOf(std::int32_t number) const {
   return std::min(fragment_length_, task_->file_size - number * fragment_length_);
 }
 
-std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int resends) {
-  const auto context = Expect<FragResponse>(
-      120'000,
-      [this, number](const FragResponse& answer) {
+void Upload::SendFragment(const RequestPtr& request, std::int32_t number, int resends) {
+  Ask<FragResponse>(
+      request,
+      {.timeout = Setting::Get()->times.file_part,
+       .site = site(),
+       .zip_level = 0},  // media don't shrink, and packing them would hold up everybody else's requests
+      [this, number](const FragResponse& answer, const auto&) {
         logger_.Info("upload frag success, trans_id=", trans_id, ", upload_id=", answer.uploadId,
                      ", partNo=", answer.fragMeta.partNo);
         ++acknowledged_;
@@ -201,8 +184,6 @@ std::shared_ptr<RequestContext> Upload::FragmentContext(std::int32_t number, int
       [this, number, resends](const ErrorResult& error, const RequestPtr& request) {
         OnFragmentFailure(error, request, number, resends);
       });
-  context->zip_level = 0;  // media don't shrink, and packing them would hold up everybody else's requests
-  return context;
 }
 
 void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& request, std::int32_t number,
@@ -214,7 +195,7 @@ void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& reque
   request->mid = {};
   request->GenerateMid();
   request->connection_id = 0;
-  Send(request, FragmentContext(number, resends + 1));
+  SendFragment(request, number, resends + 1);
   logger_.Info("resend one frag, trans_id=", trans_id, ", upload_id=", upload_id_, ", partNo=", number,
                ", retryTimes=", resends + 1);
 }
@@ -234,19 +215,19 @@ void Upload::Complete() {
                               .mediaId = media_id_,
                               .fragCount = fragments_,
                               .contentMd5 = task_->content_md5};
-  Send(PackRequest("/r/FileUpload/ci", request),
-       Expect<CommitResponse>(
-           60'000,
-           [this](const CommitResponse& answer) {
-             logger_.Info("upload ci success, trans_id=", trans_id, ", mediaId=", answer.mediaId,
-                          ", auth_media_id=", answer.authMediaId, ", checksum=", answer.checksum);
-             MoveTo(END);
-             callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
-           },
-           [this](const ErrorResult& error, const RequestPtr&) {
-             logger_.Error("upload ci failed, trans_id=", trans_id, ", error=", error.ToString());
-             Fail(error);
-           }));
+  Ask<CommitResponse>(
+      PackRequest("/r/FileUpload/ci", request),
+      {.timeout = Setting::Get()->times.file_answer, .site = site()},
+      [this](const CommitResponse& answer, const auto&) {
+        logger_.Info("upload ci success, trans_id=", trans_id, ", mediaId=", answer.mediaId,
+                     ", auth_media_id=", answer.authMediaId, ", checksum=", answer.checksum);
+        MoveTo(END);
+        callbacks_.Succeed({answer.mediaId, answer.authMediaId, false, task_->content_md5});
+      },
+      [this](const ErrorResult& error, const RequestPtr&) {
+        logger_.Error("upload ci failed, trans_id=", trans_id, ", error=", error.ToString());
+        Fail(error);
+      });
 }
 
 }  // namespace nolm::ryx

@@ -30,22 +30,16 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
  private:
   using RequestPtr = std::shared_ptr<Request>;
 
-  /// The context for a request of the upload's. Both functions run as its steps.
-  template <class Answer, class OnAnswer, class OnFailure>
-  std::shared_ptr<RequestContext> Expect(std::int64_t timeout, OnAnswer on_answer, OnFailure on_failure);
-
+  SiteType site() const { return task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite; }
   bool OpenSource();
   void OnPreResponse(const PreResponse& answer);
   void SendNextFragment();
   bool ReadFragment(std::string* bytes);
-  std::shared_ptr<RequestContext> FragmentContext(std::int32_t number, int resends);
+  void SendFragment(const RequestPtr& request, std::int32_t number, int resends);
   void OnFragmentFailure(const base::ErrorResult& error, const RequestPtr& request, std::int32_t number,
                          int resends);
   std::int64_t SizeOf(std::int32_t number) const;
 
-  /// All of the upload goes where it was announced. When that connection has gone, it moves to the newest
-  /// that has answered, else each fragment would make one of its own.
-  std::int32_t connection_id_ = 0;
   std::string upload_id_, media_id_;
   std::int64_t fragment_length_ = 0;
   std::int32_t fragments_ = 0, next_ = 0, acknowledged_ = 0;

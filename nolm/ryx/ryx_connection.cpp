@@ -254,6 +254,7 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
     }
     if (!frame || !delegate_) return;
     frame->from_peer = true;
+    frame->connection_id = id_;
     frame->credit = transport_->Hold(kFrameSize + frame->body.size());
     if (frame->message_type == Message::Type::kResponse) {
       last_data_time_ = last_recv_time_;
@@ -262,7 +263,6 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
     }
     const auto request = std::static_pointer_cast<Request>(frame);
     if (request->uri != "/!") last_data_time_ = last_recv_time_;
-    request->connection_id = id_;
     request->trace_context.dye = base::ToInt(request->GetHeaderValueByName(Header::DYE)) != 0;
     request->trace_context.trace_id =
         base::GenerateTraceId(request->trace_context.dye, request->mid.id, session_id_);

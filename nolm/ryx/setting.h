@@ -85,6 +85,9 @@ struct Setting {
     std::int64_t idle = 84000;             // of silence, until a connection is given up
     std::int64_t job = 240000;             // from a job's beginning to the first look at whether it goes on
     std::int64_t job_silence = 60000;      // of a job that goes on, until it is given up
+    std::int64_t file_answer = 60000;      // to the announcement and the commit of a file
+    std::int64_t file_part = 120000;       // a fragment's answer, and the whole answer to a download
+    std::int64_t speech = 6000;            // each answer to a stream of speech
   } times;
 };
 

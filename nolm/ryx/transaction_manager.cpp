@@ -207,8 +207,9 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
                          ", code=", response->code);
   }
   const TransactionPtr transaction = found->second;
-  if (response->code >= 200) return Finish(transaction, response);
   const auto context = transaction->request->context;
+  response->sending = context->trying_begin_time;
+  if (response->code >= 200) return Finish(transaction, response);
   transaction->state = TransactionStatus::PROCESSING;
   pending_.erase(transaction->id);
   context->processing_begin_time = DateTime::Now();

@@ -14,7 +14,6 @@ using enum base::LogLevel;
 using enum BaseTransactionStatus;
 
 constexpr std::int32_t kMaxInFlight = 5;  // fragments
-constexpr std::int64_t kTimeout = 6000;   // milliseconds, of every request
 
 struct PreRequestModel {
   std::string biz_type, biz_id;
@@ -33,20 +32,17 @@ struct CommitRequestModel {
   std::string biz_transaction_id;
   std::int32_t last_frag_seq = 0;
 };
+struct Done {};
 
 }  // namespace
 
-/// `take` gets the answer as a step of the job; a failure ends the job.
-template <class Answer, class Model, class Take>
-void RealtimeTranslate::Send(const char* operation, const Model& model, Take take) {
-  const auto step = [this, self = shared_from_this()](auto work) {
-    return [this, self, work](const auto&... outcome) { Post([work, outcome...] { work(outcome...); }); };
-  };
-  const auto context = std::make_shared<RequestHandler<Answer>>(
-      step(take), step([this](const ErrorResult& error) { Fail(error); }));
-  Prepare(*context, SiteType::MainSite, kTimeout);
-  context->headers["uip"] = stream_.sticky_info;  // leads to the server that has the stream
-  context_->SendRequest(PackRequest(base::Concat("/r/RealTimeSpeechTranslate/", operation), model), context);
+template <class Answer, class Model>
+void RealtimeTranslate::Send(const char* operation, const Model& model,
+                             std::function<void(const Answer&)> take) {
+  Ask<Answer>(PackRequest(base::Concat("/r/RealTimeSpeechTranslate/", operation), model),
+              {.timeout = Setting::Get()->times.speech,
+               .headers = {{"uip", stream_.sticky_info}}},  // leads to the server that has the stream
+              [take](const Answer& answer, const auto&) { take(answer); });
 }
 
 // ---- The announcement ----
@@ -72,7 +68,6 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
     return Fail(Error("invalid_param", base::Concat("pre reponse error, tans.id", trans_id, text)));
   Log(INFO, ", collect pre-response info", text);
   stream_ = answer;
-  UpdateLastRecvTime();
   MoveTo(PROCESSING);
 }
 
@@ -105,7 +100,7 @@ void RealtimeTranslate::SendFragment() {
   ++in_flight_;
   Log(INFO, ", frag_seq=", last_fragment_, ", cur_read_size=", fragment.data.size(),
       ", whole.data.size=", audio_.size(), ", cur_frag_num=", in_flight_);
-  Send<void>("frag", fragment, [this, number = last_fragment_] {
+  Send<Done>("frag", fragment, [this, number = last_fragment_](const Done&) {
     --in_flight_;
     Log(INFO, ", frag_seq=", number, " success.");
     MoveTo(PROCESSING);
@@ -116,8 +111,7 @@ void RealtimeTranslate::Commit() {
   if (std::exchange(commit_sent_, true)) return;
   Log(INFO, ", do commit request, biz_transaction=", stream_.biz_transaction_id,
       ", whole.data.size=", audio_.size());
-  Send<void>("commit", CommitRequestModel{stream_.biz_transaction_id, last_fragment_}, [this] {
-    UpdateLastRecvTime();
+  Send<Done>("commit", CommitRequestModel{stream_.biz_transaction_id, last_fragment_}, [this](const Done&) {
     Log(INFO, ", commit success, biz_transaction=", stream_.biz_transaction_id);
     MoveTo(PROCESSING);
   });

@@ -60,8 +60,8 @@ class RealtimeTranslate final : public ServiceJob {
     logger_.Log(level, begin, trans_id, first.text, rest...);
   }
 
-  template <class Answer, class Model, class Take>
-  void Send(const char* operation, const Model& model, Take take);
+  template <class Answer, class Model>
+  void Send(const char* operation, const Model& model, std::function<void(const Answer& answer)> take);
   void OnPreResponse(const PreResponseModel& answer);
   void SendAudio();
   void SendFragment();
