@@ -380,6 +380,9 @@ TEST_F(PageCodec, LosesNoCommittedRowWhenProcessesAreKilled) {
         }
       }
       close(ends[1]);
+      if (round % 2) {  // the others may die before their first commit
+        ASSERT_EQ(read(ends[0], &committed, sizeof committed), sizeof committed);
+      }
       usleep(2000 + random() % 60000);
       kill(child, SIGKILL);
       waitpid(child, nullptr, 0);
