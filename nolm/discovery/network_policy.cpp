@@ -30,7 +30,7 @@ std::string NetworkPolicy::Rotation::Next() {
 }
 
 bool NetworkPolicy::Ipv6Inhibited() const {
-  return ipv6_inhibited_until_ != 0 && DateTime::CurrentSteadyClockMillis() < ipv6_inhibited_until_;
+  return ipv6_inhibited_until_ != 0 && DateTime::ElapsedMillis() < ipv6_inhibited_until_;
 }
 
 std::vector<std::string> NetworkPolicy::GetServerList(SiteType site) {
@@ -123,7 +123,7 @@ void NetworkPolicy::UpdateConnectStatus(const std::vector<ConnectResultContext>&
       logger_.Info("[moravel] policy server lists, site_type=",
                    MoravelTools::SiteTypeDescription(result.site_type), ", update conn status done.");
     } else if (type == IpType::kIPv6) {
-      ipv6_inhibited_until_ = DateTime::CurrentSteadyClockMillis() + kIpv6Pause;
+      ipv6_inhibited_until_ = DateTime::ElapsedMillis() + kIpv6Pause;
       logger_.Info("[moravel] policy inhibit ipv6 for 12 hours, is_ipv6_inhibited=", 1);
     }
   }

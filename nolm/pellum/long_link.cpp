@@ -22,6 +22,7 @@ namespace pellum::link {
 namespace {
 
 using comm::Clock;
+using nolm::base::ElapsedClock;
 using nolm::base::LogLevel;
 
 std::int64_t WallMillis() {
@@ -331,8 +332,15 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
   std::optional<Heartbeats> heartbeats;
   if (options_.noop.func_request) heartbeats.emplace(options_.noop, &noop_profiles_);
   const auto pause = [&] { return heartbeats ? heartbeats->Interval() : options_.idle; };
-  auto idle = pause();
-  auto idle_end = Clock::now() + idle;
+  std::chrono::milliseconds idle;  // the pause until something must be sent
+  ElapsedClock::time_point idle_begin;
+  Clock::time_point idle_end;
+  const auto rest = [&](std::chrono::milliseconds time) {
+    idle = time;
+    idle_begin = ElapsedClock::now();
+    idle_end = Clock::now() + time;
+  };
+  rest(pause());
   awaits_answer_ = false;
   auto linger_end = kNever;  // set when the owner has ended the run
 
@@ -397,10 +405,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
         written += std::exchange(in_out, 0);  // what TLS says of its own accord isn't ours
         if (closed) shutdown(socket.fd(), SHUT_WR);
       }
-      if (idle.count() > 0) {  // else the first heartbeat is due, whatever was written
-        idle = pause();
-        idle_end = Clock::now() + idle;
-      }
+      if (idle.count() > 0) rest(pause());  // else the first heartbeat is due, whatever was written
       Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
     }
     if (passed > 0 && options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(passed, 0);
@@ -425,10 +430,9 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     if (heartbeats && now >= heartbeats->deadline()) return {kEctSocket, kCodeIdle, "noop timeout"};
     if (now >= idle_end) {
       if (!heartbeats) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
-      const auto late = std::chrono::floor<std::chrono::milliseconds>(now - idle_end);
-      const std::string request = heartbeats->Request(idle, idle + late);
-      idle = pause();
-      idle_end = now + idle;
+      const std::string request = heartbeats->Request(
+          idle, std::chrono::floor<std::chrono::milliseconds>(ElapsedClock::now() - idle_begin));
+      rest(pause());
       if (!request.empty()) Send(request, {.cmd_name = "noop"});
     }
     if (!(watched[1].revents & ~POLLOUT)) continue;
@@ -453,10 +457,7 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     const Result result = tls.OnRead({in.data(), static_cast<std::size_t>(size)}, out, received);
     if (tls.established() && !was_established) {
       callbacks_.func_tls_state(link_state::state_established, channel);
-      if (heartbeats) {  // the first one follows at once
-        idle = {};
-        idle_end = now;
-      }
+      if (heartbeats) rest({});  // the first one follows at once
     }
     if (!received.empty()) awaits_answer_ = false;
     const bool answers = heartbeats && !received.empty() && heartbeats->OnResponse(received);

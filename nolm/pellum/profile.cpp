@@ -2,13 +2,14 @@
 
 #include <chrono>
 
+#include "nolm/base/clock.h"
 #include "nolm/base/text.h"
 #include "platform/network.h"
 
 namespace pellum::link {
 
 std::int64_t Ticks() {
-  return std::chrono::floor<std::chrono::milliseconds>(std::chrono::steady_clock::now().time_since_epoch())
+  return std::chrono::floor<std::chrono::milliseconds>(nolm::base::TimerClock::now().time_since_epoch())
       .count();
 }
 

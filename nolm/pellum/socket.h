@@ -10,9 +10,11 @@
 #include <utility>
 #include <vector>
 
+#include "nolm/base/clock.h"
+
 namespace pellum::comm {
 
-using Clock = std::chrono::steady_clock;
+using Clock = nolm::base::TimerClock;
 
 /// The number under which every time-out is reported, whatever the system calls it.
 inline constexpr int kTimeoutError = 60;

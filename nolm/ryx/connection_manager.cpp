@@ -88,7 +88,7 @@ void ConnectionManager::CheckIfNeedReconnect() {
   if (NetworkService::GetInstance().IsNetworkAvailable())
     for (const auto& connection : connections)
       if (IsMissing(*connection) &&  // one before it may have changed that
-          backoff_strategy.Get(connection->id(), DateTime::CurrentSteadyClockMillis()))
+          backoff_strategy.Get(connection->id(), DateTime::ElapsedMillis()))
         connection->Connect();
   if (std::ranges::any_of(connections, [this](const auto& connection) { return IsMissing(*connection); }))
     StartReconnectTimer();
@@ -110,10 +110,14 @@ void ConnectionManager::StartConnectionIdleCheckTimer() {
   if (idle_check_timer_id_ != EventLoop::kInvalidTimerId) return;
   idle_check_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_idle, [this] {
     idle_check_timer_id_ = EventLoop::kInvalidTimerId;
-    for (const auto& connection : OtherConnections())
-      if (connection->CheckIfIdleTimeout() && !delegate_->IsBusy(*connection)) RemoveConnection(connection);
+    RemoveIdleConnections();
     if (!site_pools_.empty()) StartConnectionIdleCheckTimer();
   });
+}
+
+void ConnectionManager::RemoveIdleConnections() {
+  for (const auto& connection : OtherConnections())
+    if (connection->CheckIfIdleTimeout() && !delegate_->IsBusy(*connection)) RemoveConnection(connection);
 }
 
 bool ConnectionManager::RemoveConnection(const ConnectionPtr& connection) {

@@ -13,7 +13,7 @@ namespace nolm::ryx {
 /// every time, up to a minute.
 class ConnectBackoffStrategy {
  public:
-  /// Whether the connection may try now, at this steady time in milliseconds. If so, the attempt counts.
+  /// Whether the connection may try now, at this time in milliseconds. If so, the attempt counts.
   bool Get(std::int32_t connection_id, std::int64_t now);
   void Clear() { rules_.clear(); }
   void ClearWithConnectId(std::int32_t connection_id) { rules_.erase(connection_id); }
@@ -49,6 +49,7 @@ class ConnectionManager {
   void StartReconnectTimer();  // does that after a while
   /// False when it isn't in the pool. The master always stays.
   bool RemoveConnection(const ConnectionPtr& connection);
+  void RemoveIdleConnections();
 
   void DisconnectConnectionPool();
   void Close();  // for good

@@ -3,6 +3,8 @@
 #include <atomic>
 #include <chrono>
 
+#include "nolm/base/clock.h"
+
 namespace nolm::ryx {
 namespace {
 
@@ -20,7 +22,8 @@ std::int64_t Wall() { return Read<std::chrono::system_clock>(&DateTime::Reading:
 void DateTime::SetSource(Source source) { the_source = source; }
 std::int64_t DateTime::CurrentMillis() { return Wall() / 1'000'000; }
 std::int64_t DateTime::CurrentSeconds() { return Wall() / 1'000'000'000; }
-std::int64_t DateTime::Now() { return Read<std::chrono::steady_clock>(&Reading::steady); }
+std::int64_t DateTime::Now() { return Read<base::TimerClock>(&Reading::steady); }
 std::int64_t DateTime::CurrentSteadyClockMillis() { return Now() / 1'000'000; }
+std::int64_t DateTime::ElapsedMillis() { return Read<base::ElapsedClock>(&Reading::steady) / 1'000'000; }
 
 }  // namespace nolm::ryx

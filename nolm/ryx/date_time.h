@@ -1,4 +1,4 @@
-// The clocks behind every time stamp and time-out of the long link.
+// The clocks of the long link as numbers, which tests may set.
 #pragma once
 #include <cstdint>
 
@@ -15,8 +15,9 @@ struct DateTime {
 
   static std::int64_t CurrentMillis();             // since 1970
   static std::int64_t CurrentSeconds();            // since 1970
-  static std::int64_t Now();                       // steady, in nanoseconds
-  static std::int64_t CurrentSteadyClockMillis();  // steady
+  static std::int64_t Now();                       // by the TimerClock, in nanoseconds
+  static std::int64_t CurrentSteadyClockMillis();  // by the TimerClock
+  static std::int64_t ElapsedMillis();             // by the ElapsedClock
 };
 
 }  // namespace nolm::ryx

@@ -37,7 +37,7 @@ void Registration::Subscribe(AuthCallback callback, bool force,
   if (connection_.status_ == Authing || request_) return;  // its result is for all who wait
 
   if (extras) extras_ = extras;
-  if (connection_.auth_begin_time_ == 0) connection_.auth_begin_time_ = DateTime::CurrentSteadyClockMillis();
+  if (connection_.auth_begin_time_ == 0) connection_.auth_begin_time_ = DateTime::ElapsedMillis();
   const std::string token = Token();
   if (token.empty()) {
     connection_.logger_.Error(connection_.log_, ", [subscribe] auto subscribe with empty token");

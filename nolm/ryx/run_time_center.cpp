@@ -34,7 +34,7 @@ RunTimeCenter& RunTimeCenter::GetInstance() {
 std::int64_t RunTimeCenter::service_time() {
   std::lock_guard lock(mutex_);
   if (service_time_ == 0) LoadLocalSetting();
-  return service_time_ + DateTime::CurrentSteadyClockMillis() - sys_start_timestamp_;
+  return service_time_ + DateTime::ElapsedMillis() - sys_start_timestamp_;
 }
 
 void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_cost) {
@@ -43,7 +43,7 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
   if (rt_cost >= rt_cost_ && rt_cost >= 1000 && rt_cost_ != 0) return;
   local_timestamp_ = DateTime::CurrentMillis();
   service_time_ = server_time + rt_cost / 2;
-  sys_start_timestamp_ = DateTime::CurrentSteadyClockMillis();
+  sys_start_timestamp_ = DateTime::ElapsedMillis();
   rt_cost_ = rt_cost;
   const RuntimeCache cache{local_timestamp_, rt_cost_, service_time_};
   lock.unlock();
@@ -58,7 +58,7 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
 
 void RunTimeCenter::LoadLocalSetting() {
   local_timestamp_ = service_time_ = DateTime::CurrentMillis();
-  sys_start_timestamp_ = DateTime::CurrentSteadyClockMillis();
+  sys_start_timestamp_ = DateTime::ElapsedMillis();
   rt_cost_ = 0;
   RuntimeCache cache;
   const auto file = CacheFile();

@@ -47,7 +47,7 @@ std::shared_ptr<MoravelService> Discovery() {
 std::int64_t CalculateIntervalOfHeartbeat(std::int64_t interval, std::int64_t last_data, bool* due) {
   *due = false;
   if (interval < 1) return -1;
-  const std::int64_t elapsed = DateTime::CurrentSteadyClockMillis() - last_data;
+  const std::int64_t elapsed = DateTime::ElapsedMillis() - last_data;
   if (elapsed >= 0 && elapsed < interval) return interval - elapsed;
   *due = DisasterStrategy::GetInstance().heartbeat_switch;
   return interval;
@@ -61,7 +61,7 @@ RyxConnection::RyxConnection(std::shared_ptr<UserContext> context, SiteType site
       delegate_(delegate),
       log_(base::Concat("[net] [site=", site, "] ryx.conn=", id)),
       heart_beat_interval_(DisasterStrategy::GetInstance().heartbeat_interval),
-      last_recv_time_(DateTime::CurrentSteadyClockMillis()),
+      last_recv_time_(DateTime::ElapsedMillis()),
       last_data_time_(last_recv_time_) {}
 
 RyxConnection::~RyxConnection() { DropTransport(); }
@@ -105,7 +105,7 @@ void RyxConnection::Connect() {
   if (status_ != Unconnected) return;
   if (site_ == SiteType::MainSite && Setting::Get()->close_master_connection) return;
   const auto self = shared_from_this();
-  connect_begin_time_ = DateTime::CurrentSteadyClockMillis();
+  connect_begin_time_ = DateTime::ElapsedMillis();
   connect_end_time_ = auth_begin_time_ = 0;
   if (!transport_) {
     transport_ = MakeTransport();
@@ -167,7 +167,7 @@ void RyxConnection::DropTransport() {
 void RyxConnection::OnConnectFailed(const ErrorResult& error) {
   const auto self = shared_from_this();
   logger_.Error(log_, " OnConnectFailed, err_result=", error.ToString(), ", net_cid=", cid_);
-  connect_end_time_ = DateTime::CurrentSteadyClockMillis();
+  connect_end_time_ = DateTime::ElapsedMillis();
   CommitConnectStat("connect", error);
   registration_.Report(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
   SetStatus(Unconnected);
@@ -179,7 +179,7 @@ void RyxConnection::Disconnect() {
   const auto self = shared_from_this();
   if (status_ >= Connected && context_->trace_service)
     context_->CommitStat("ryx_status", {{"cid", cid_}, {"session_id", session_id_}},
-                         {{"survival_time", DateTime::CurrentSteadyClockMillis() - connect_end_time_},
+                         {{"survival_time", DateTime::ElapsedMillis() - connect_end_time_},
                           {"conn_status", static_cast<int>(status_)},
                           {"site_id", static_cast<int>(site_)},
                           {"server_time", RunTimeCenter::GetInstance().service_time()}});
@@ -209,7 +209,7 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
   const auto self = shared_from_this();
   NotifyMoravelConnectResult();
   context_->session_loop->RemoveTimer(std::exchange(connect_timer_id_, EventLoop::kInvalidTimerId));
-  connect_end_time_ = last_recv_time_ = last_data_time_ = DateTime::CurrentSteadyClockMillis();
+  connect_end_time_ = last_recv_time_ = last_data_time_ = DateTime::ElapsedMillis();
   SetStatus(Connected);
   if (status_ == Connected && delegate_) delegate_->ConnectedOnRyxConnection(self);
   CheckHeartBeatStatus();
@@ -244,7 +244,7 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
   logger_.Debug(log_, ", recv buffer.size=", bytes.size());
   const auto parser = parser_;
   parser->AddBuffer(bytes);
-  last_recv_time_ = DateTime::CurrentSteadyClockMillis();
+  last_recv_time_ = DateTime::ElapsedMillis();
   while (parser == parser_) {  // a frame may have ended the connection
     bool error;
     const auto frame = parser->Parse(&error);
@@ -280,7 +280,7 @@ void RyxConnection::DidSendOnConnection(const std::string& id, std::int64_t coun
 }
 
 void RyxConnection::SendRequest(const std::shared_ptr<Request>& request) {
-  if (request->uri != "/!") last_data_time_ = DateTime::CurrentSteadyClockMillis();
+  if (request->uri != "/!") last_data_time_ = DateTime::ElapsedMillis();
   if (registration_.IsRequest(request) && status_ == Connected) SetStatus(Authing);
   Send(request.get());
 }
@@ -373,19 +373,31 @@ void RyxConnection::CheckHeartBeatStatus() {
   if (due) SendHeartBeatRequest();
 }
 
-void RyxConnection::SendHeartBeatRequest() {
+void RyxConnection::CheckPeer(std::int64_t silence) {
+  const auto& strategy = DisasterStrategy::GetInstance();
+  if (status_ < Connected || checks_peer_ || !strategy.heartbeat_switch || strategy.heartbeat_interval < 1 ||
+      DateTime::ElapsedMillis() - last_recv_time_ < silence)
+    return;
+  checks_peer_ = true;
+  SendHeartBeatRequest(true);
+}
+
+void RyxConnection::SendHeartBeatRequest(bool closes) {
   SendOwnRequest(std::make_shared<Request>("/!"), Setting::Get()->times.ping,
-                 [weak = weak_from_this()](const auto&, const auto& response) {
+                 [weak = weak_from_this(), closes, begin = DateTime::ElapsedMillis()](const auto&,
+                                                                                      const auto& response) {
                    const auto self = weak.lock();
                    if (!self) return;
+                   if (closes) self->checks_peer_ = false;
                    if (!response->local_error.local) {
                      RunTimeCenter::GetInstance().set_service_time(
                          base::ToInt<std::int64_t>(response->GetHeaderValueByName("server-timestamp")),
                          response->cost_time);
                    } else if (self->transport_ && !self->transport_->IsReading()) {
                      // The answer waits behind what somebody still works on: the peer isn't to blame.
-                     self->last_recv_time_ = DateTime::CurrentSteadyClockMillis();
-                   } else if (self->status_ >= Connected && self->CheckIfZombieTimeout()) {
+                     self->last_recv_time_ = DateTime::ElapsedMillis();
+                   } else if (self->status_ >= Connected &&
+                              (closes ? self->last_recv_time_ <= begin : self->CheckIfZombieTimeout())) {
                      self->logger_.Info(self->log_, ", ping failed, long time no data receive, will close");
                      self->Disconnect();
                    }
@@ -393,18 +405,18 @@ void RyxConnection::SendHeartBeatRequest() {
 }
 
 bool RyxConnection::CheckIfIdleTimeout() const {
-  return DateTime::CurrentSteadyClockMillis() - last_data_time_ >= Setting::Get()->times.idle;
+  return DateTime::ElapsedMillis() - last_data_time_ >= Setting::Get()->times.idle;
 }
 
 bool RyxConnection::CheckIfZombieTimeout() const {
-  return DateTime::CurrentSteadyClockMillis() - last_recv_time_ >= Setting::Get()->times.idle;
+  return DateTime::ElapsedMillis() - last_recv_time_ >= Setting::Get()->times.idle;
 }
 
 void RyxConnection::CommitConnectStat(const char* kind, const ErrorResult& error) const {
   if (!context_->trace_service) return;
   auto& center = RunTimeCenter::GetInstance();
   const bool available = NetworkService::GetInstance().IsNetworkAvailable();
-  const std::int64_t now = DateTime::CurrentSteadyClockMillis();
+  const std::int64_t now = DateTime::ElapsedMillis();
   context_->CommitStat("ryx_connect",
                        {{"connect", kind},
                         {"cid", cid_},

@@ -64,8 +64,11 @@ class RyxConnection final : public AbstractConnectionDelegate,
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
 
   void set_interval_of_heart_beat(std::int64_t milliseconds);  // 0: none
-  bool CheckIfIdleTimeout() const;                             // nothing but heartbeats for long
-  bool CheckIfZombieTimeout() const;                           // nothing at all for long
+  /// Asks a peer that has been silent for so many milliseconds whether it is still there, and closes the
+  /// connection when nothing comes. The device may have slept, which no timer notices.
+  void CheckPeer(std::int64_t silence);
+  bool CheckIfIdleTimeout() const;    // nothing but heartbeats for long
+  bool CheckIfZombieTimeout() const;  // nothing at all for long
 
   void DidRecvOnConnection(const std::string& id, std::string_view bytes,
                            const std::shared_ptr<TransferContext>& context) override;
@@ -91,7 +94,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   void AddCacheHeader(Message* message) const;
 
   void CheckHeartBeatStatus();
-  void SendHeartBeatRequest();
+  void SendHeartBeatRequest(bool closes = false);  // when it isn't answered, however short the silence
   void CommitConnectStat(const char* kind, const base::ErrorResult& error) const;
 
   const std::shared_ptr<UserContext> context_;
@@ -111,8 +114,9 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int64_t connect_timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t heart_beat_timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t heart_beat_interval_;
+  bool checks_peer_ = false;
 
-  // Steady milliseconds.
+  // Milliseconds, those of a device that sleeps too.
   std::int64_t connect_begin_time_ = 0, connect_end_time_ = 0, auth_begin_time_ = 0;
   std::int64_t last_recv_time_;  // any frame
   std::int64_t last_data_time_;  // one that is no heartbeat, either way

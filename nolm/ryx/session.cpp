@@ -42,6 +42,7 @@ void Session::EnterForeground() {
   UpdateSettingConfig();
   ResetConnectInfo();
   connection_manager_.CheckIfNeedReconnect();
+  connection_manager_.master_connection()->CheckPeer(0);
 }
 
 void Session::EnterBackground() { connection_manager_.master_connection()->set_interval_of_heart_beat(0); }
@@ -79,9 +80,12 @@ bool Session::IsWanted(const RyxConnection& connection) {
 void Session::SendRequest(const std::shared_ptr<Request>& request,
                           const std::shared_ptr<RequestContext>& context) {
   const bool main = context->site_id == SiteType::MainSite, need_auth = context->need_auth;
+  // When the device has slept, the connections of before it are probably gone.
+  if (!main) connection_manager_.RemoveIdleConnections();
   transaction_manager_.SendRequest(request, context);
   if (!main) return;
   const ConnectionPtr master = connection_manager_.master_connection();
+  master->CheckPeer(DisasterStrategy::GetInstance().heartbeat_interval);
   if (master->status() == Unconnected) connection_manager_.CheckIfNeedReconnect();
   if (need_auth && master->status() == Connected) master->registration().Subscribe(nullptr, false, nullptr);
 }

@@ -8,9 +8,11 @@
 #include <set>
 #include <utility>
 
+#include "nolm/base/clock.h"
 #include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/auth_service.h"
 #include "nolm/ryx/push_listener.h"
+#include "nolm/ryx/run_time_center.h"
 #include "tests/nolm/ryx/fake_server.h"
 #include "tests/nolm/ryx/owner.h"
 
@@ -237,6 +239,38 @@ TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
   server.is_read = true;
   EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect") && Seen("/reg") == 2; }));
   DisasterStrategy::GetInstance().heartbeat_interval = 42000;
+}
+
+TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
+  std::atomic<int> dead = 0;  // so many connections are
+  server.handler = [&](const auto& link, const auto& frame) {
+    if (static_cast<const Request&>(*frame).uri == "/reg" || Seen("/reg") > static_cast<std::size_t>(dead))
+      FakeServer::Answer(link, frame);
+  };
+  const auto sleep = [&slept = nolm::base::ElapsedClock::slept] {
+    slept = slept.load() + std::chrono::minutes(10);
+  };
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+
+  const std::int64_t time = RunTimeCenter::GetInstance().service_time();
+  sleep();
+  EXPECT_GE(RunTimeCenter::GetInstance().service_time(), time + 600'000);
+  for (int i = 0; i < 2; ++i)
+    EXPECT_TRUE(Eventually([sent = Send("/r/a")] { return sent->text() == "200 x"; }));
+  EXPECT_EQ(Seen("/!"), 1) << "by the second request it is known to live";
+
+  Setting::Update([](Setting& setting) { setting.times.ping = 50; });
+  dead = 1;
+  sleep();
+  const auto again = Send("/r/a", "x", true, true);
+  EXPECT_TRUE(Eventually([&] { return again->text() == "200 x"; }));
+  EXPECT_EQ(Seen("/reg"), 2);
+
+  dead = 2;
+  agent->EnterForeground();
+  EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 3; }));
+  EXPECT_EQ(Seen("/!"), 3);
 }
 
 TEST_F(UserAgentTest, ALostNetworkClosesAndAReturningOneRegisters) {
