@@ -1,6 +1,8 @@
 #include "nolm/ryx/run_time_center.h"
 
+#include <cstdlib>
 #include <filesystem>
+#include <optional>
 #include <string>
 
 #include "nolm/base/file.h"
@@ -23,6 +25,20 @@ std::filesystem::path CacheFile() {
 
 // Sums of such times can't overflow.
 bool IsTime(std::int64_t milliseconds) { return milliseconds > 0 && milliseconds < std::int64_t{1} << 53; }
+
+std::optional<RuntimeCache> ReadCache(const std::filesystem::path& file) {
+  RuntimeCache cache;
+  const auto text = file.empty() ? std::nullopt : base::ReadFile(file);
+  if (text && idl::FromJsonString(*text, &cache) && IsTime(cache.service_time.value) &&
+      IsTime(cache.local_timestamp.value) && cache.rt_cost.has)
+    return cache;
+  return std::nullopt;
+}
+
+// By which the server's clock is ahead of this device's.
+std::int64_t Difference(const RuntimeCache& cache) {
+  return cache.service_time.value - cache.local_timestamp.value;
+}
 
 }  // namespace
 
@@ -50,23 +66,23 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
 
   logger_.Info("sync service_time=", cache.service_time.value, ", local_time=", cache.local_timestamp.value,
                ", rt_cost=", rt_cost);
+  const auto file = CacheFile();
+  if (file.empty()) return;
+  // Every heartbeat comes here, on the thread of all accounts, and a write waits for the disk.
+  if (const auto saved = ReadCache(file); saved && std::abs(Difference(cache) - Difference(*saved)) < 1000)
+    return;
   std::string text;
   idl::ToJsonString(cache, &text);
-  if (const auto file = CacheFile(); !file.empty() && !base::ReplaceFile(file, text))
-    logger_.Error("runtime center save server info failed .");
+  if (!base::ReplaceFile(file, text)) logger_.Error("runtime center save server info failed .");
 }
 
 void RunTimeCenter::LoadLocalSetting() {
   local_timestamp_ = service_time_ = DateTime::CurrentMillis();
   sys_start_timestamp_ = DateTime::ElapsedMillis();
   rt_cost_ = 0;
-  RuntimeCache cache;
-  const auto file = CacheFile();
-  if (const auto text = file.empty() ? std::nullopt : base::ReadFile(file);
-      text && idl::FromJsonString(*text, &cache) && IsTime(cache.service_time.value) &&
-      IsTime(cache.local_timestamp.value) && cache.rt_cost.has) {
-    rt_cost_ = cache.rt_cost.value;
-    service_time_ = cache.service_time.value + (local_timestamp_ - cache.local_timestamp.value);
+  if (const auto cache = ReadCache(CacheFile())) {
+    rt_cost_ = cache->rt_cost.value;
+    service_time_ = local_timestamp_ + Difference(*cache);
   } else {
     logger_.Warn("runtime-center load local-setting failure, will use local_timestamp, local_timestamp",
                  local_timestamp_);

@@ -74,6 +74,12 @@ TEST_F(ClockTest, TheServersTimeOutlivesTheProcess) {
   }
   EXPECT_EQ(RunTimeCenter().service_time(), 30450);
 
+  for (const auto& [time, saved] : {std::pair(31449, 30450), {29451, 30450}, {31450, 31450}}) {
+    center.set_service_time(time, 0);
+    EXPECT_EQ(center.service_time(), time);
+    EXPECT_EQ(RunTimeCenter().service_time(), saved) << "what moves by less than a second isn't written";
+  }
+
   for (const char* damaged :
        {R"({"service_time":7000})",
         R"({"local_timestamp":-9223372036854775807,"rt_cost":1,"service_time":9223372036854775807})"}) {
