@@ -213,6 +213,8 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   const WQXAuthToken token = token_;
   expired_reason_ = 0;
   asks_later_ = false;
+  untried_token_.clear();
+  mismatches_ = 0;
   lock.unlock();
   is_local_login_ = true;
   const bool cached =
@@ -393,11 +395,17 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
     Log(kWarning, "[auth]refresh_token is empty, uid=", uid);
     return OnTokenExpired(sign_in, 4);
   }
-  // Every connection asks when the tokens are too old.
-  if (std::exchange(refreshing_, true)) return;
+  if (refreshing_) return;  // every connection asks when the tokens are too old
   refused_token_ = token_.accessToken;
   refused_time_ = Clock::now();
+  // Another refresh would bring the like, without end. The application is asked now and then.
+  const bool in_vain = !untried_token_.empty() && refused_token_ == untried_token_;
+  refreshing_ = !in_vain;
   lock.unlock();
+  if (in_vain) {
+    Log(kError, "[auth]the service refuses the token of its refresh, uid=", uid);
+    return OnTokenExpired(sign_in, 5);
+  }
 
   Log(kInfo, "[auth]RefreshToken, refresh_token:", Digest(refresh_token), ",uid=", uid);
   const auto answer = [weak = weak_from_this(), sign_in](const WQXAuthToken& token, auto take) {
@@ -407,7 +415,10 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
       std::lock_guard lock(self->mutex_);
       if (sign_in == self->sign_in_) {
         self->refreshing_ = false;  // a refusal from now on is one of the new tokens
-        if (!token.accessToken.empty()) self->token_ = token;
+        if (!token.accessToken.empty()) {
+          self->token_ = token;
+          self->untried_token_ = token.accessToken;
+        }
       }
     }
     take(*self);

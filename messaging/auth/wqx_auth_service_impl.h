@@ -155,9 +155,10 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   WQXAuthToken token_;
   WQXAuthTokenExpiredReason expired_reason_ = 1;
   TokenThrottle throttle_;
-  int mismatches_ = 0;
-  bool refreshing_ = false;  // a refresh token may count only once
-  bool asks_later_ = false;  // the application, again
+  int mismatches_ = 0;         // since the last registration
+  bool refreshing_ = false;    // a refresh token may count only once
+  bool asks_later_ = false;    // the application, again
+  std::string untried_token_;  // of a refresh, until it registers
   std::string refused_token_;
   Clock::time_point refused_time_;
   bool registers_later_ = false;  // with the refused token, once it may be tried again

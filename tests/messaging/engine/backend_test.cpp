@@ -145,6 +145,31 @@ TEST_F(MessagingBackend, ARefusedTokenIsTriedAgainWhenThereIsNoOther) {
   End(engine);
 }
 
+// A service may sell tokens that it doesn't take itself.
+TEST_F(MessagingBackend, TokensOfARefreshThatNeverRegisterAreNotExchangedAgain) {
+  times.ask = 20;
+  times.ask_interval = 0;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [this](auto, auto reply) {
+    service.SetTokens("u", "access", "refresh");
+    reply.Succeed({"access", "refresh"});
+  };
+  service.RefuseRegistrations(401, "40100", 4);
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  EXPECT_EQ(side->journal.With("token?"), (Lines{"token? 1", "token? 5", "token? 5"}));
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 2u);
+  EXPECT_EQ(service.Received("/reg").size(), 5u);
+
+  // These have registered, so they may be exchanged.
+  service.RefuseRegistrations(401, "40100");
+  service.DropConnections();
+  side->journal.With("status 4", 2);
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 3u);
+  End(engine);
+}
+
 TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchangedButAskedForThreeTimes) {
   times.ask = 20;
   times.ask_interval = 0;
@@ -164,6 +189,10 @@ TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchangedButAskedForThreeTimes
   user->Login();  // which is the application's wish
   side->journal.With("status 4", 1);
   EXPECT_EQ(side->journal.With("token? 3").size(), 4u);
+  service.RefuseRegistrations(401, "4000008");  // much later: it counts from the beginning
+  service.DropConnections();
+  side->journal.With("status 4", 2);
+  EXPECT_EQ(side->journal.With("token? 3").size(), 5u);
   EXPECT_TRUE(service.Received("/r/OAuthI/refreshToken").empty());
   End(engine);
 }
