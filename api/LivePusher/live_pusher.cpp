@@ -9,7 +9,6 @@ using namespace tessmar::live;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using tessmar::room::RoomExtInterface;
-using tessmar::room::RoomModule;
 
 TEQOLivePusherOptions TEQOLivePusherOptions::defaultOptions() {
   const std::int64_t now = std::chrono::system_clock::now().time_since_epoch() / std::chrono::milliseconds(1);
@@ -74,35 +73,27 @@ void TEQOLivePusher::setContentMode(std::int64_t mode) {
 
 // ---- The stream ----
 
-std::string TEQOLivePusher::LiveID() const {
-  const std::string live = liveID_();
-  return live.empty() ? room_->liveID() : live;
-}
-
 void TEQOLivePusher::startLiveStreaming() {
   TEQOLogDebug("TEQOLivePusher::startLiveStreaming.");
   if (room_->left) return;  // nobody would end it
   const std::uint64_t wish = ++wish_;
   streams_ = true;
-  const std::string live = room_->liveID();
-  if (!live.empty()) return Push(wish, live);
-  if (creates_for_.exchange(wish)) return;  // one is being made already
   const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
-                         {.roomId = room_->id,
-                          .anchorId = room_->user,
-                          .title = about.liveTitle.value_or(""),
-                          .preStartDate = about.liveStartTime,
-                          .preEndDate = about.liveEndTime,
-                          .introduction = about.liveIntroduction.value_or(""),
-                          .coverUrl = about.liveCoverUrl.value_or(""),
-                          .userDefineField = about.extension.value_or("")},
-                         Then([this](const tessmar::room::CreateLiveRsp& created) {
-                           TEQOLogDebug("TEQOLivePusher::createLiveWithBlock succeeded.");
-                           room_->liveID = created.liveId;
-                           Push(creates_for_.exchange(0), created.liveId);
-                         }),
-                         Fails(TEQOLivePusherErrorFailedToCreateLive, [this] { creates_for_ = 0; }));
+  WithInstance(
+      room_->liveID, &RoomExtInterface::CreateLive,
+      {.roomId = room_->id,
+       .anchorId = room_->user,
+       .title = about.liveTitle.value_or(""),
+       .preStartDate = about.liveStartTime,
+       .preEndDate = about.liveEndTime,
+       .introduction = about.liveIntroduction.value_or(""),
+       .coverUrl = about.liveCoverUrl.value_or(""),
+       .userDefineField = about.extension.value_or("")},
+      [](const tessmar::room::CreateLiveRsp& created) {
+        TEQOLogDebug("TEQOLivePusher::createLiveWithBlock succeeded.");
+        return created.liveId;
+      },
+      TEQOLivePusherErrorFailedToCreateLive, [this, wish](const std::string& live) { Push(wish, live); });
 }
 
 void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
@@ -143,17 +134,12 @@ void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
   streams_ = false;
   if (const auto engine = engine_()) engine->Call("stopLiveStreaming");
   sample_->status = 0;
-  const std::string live = LiveID();
-  if (!destroyLive || live.empty()) return;
-  liveID_.Replace(live, "");
-  room_->liveID.Destroy(live);
-  CallModule<RoomModule>(
-      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
-      Then([this](const tessmar::room::DestroyLiveRsp&) {
-        TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
-        Event(TEQOLivePusherEventLiveDestroyed);
-      }),
-      Fails(TEQOLivePusherErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
+  if (!destroyLive) return;
+  EndInstance(room_->liveID, &RoomExtInterface::DestroyLive, TEQOLivePusherErrorFailedToDestroyLive,
+              [this](auto&) {
+                TEQOLogDebug("TEQOLivePusher::destroyLiveWithBlock succeeded.");
+                Event(TEQOLivePusherEventLiveDestroyed);
+              });
 }
 
 void TEQOLivePusher::End() {
@@ -174,7 +160,7 @@ void TEQOLivePusher::updateLiveBusinessOptions(
     if ((*options).*field) about.*field = (*options).*field;
   options_ = changed;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::UpdateLive,
-                         {.uuid = LiveID(),
+                         {.uuid = room_->liveID(),
                           .title = about.liveTitle.value_or(""),
                           .introduction = about.liveIntroduction.value_or(""),
                           .coverUrl = about.liveCoverUrl.value_or(""),

@@ -40,8 +40,6 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   template <class... Args>
   void Command(const char* operation, Args... arguments);
   void Push(std::uint64_t wish, const std::string& live);
-  /// The live that was streamed last, else the room's.
-  std::string LiveID() const;
 
   // What the engine calls
   const platform::Operations& operations() const override;
@@ -54,10 +52,8 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   std::atomic<std::int64_t> contentMode_ = 0;
   /// Counts the host's starts and stops. Answers to a start lead to a stream only while it is the last.
   std::atomic<std::uint64_t> wish_ = 0;
-  std::atomic<bool> streams_ = false;  // whether the last one was a start
-  /// The last start that waits for a new live; 0 while none is made.
-  std::atomic<std::uint64_t> creates_for_ = 0;
-  TEQOAtomic<std::string> liveID_;
+  std::atomic<bool> streams_ = false;        // whether the last one was a start
+  TEQOAtomic<std::string> liveID_;           // that is streamed
   std::atomic<bool> livePublished_ = false;  // before this stream
   const std::shared_ptr<TEQOMonitorHubLivePusherModel> sample_ =
       std::make_shared<TEQOMonitorHubLivePusherModel>();

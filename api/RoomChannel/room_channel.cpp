@@ -108,7 +108,6 @@ void TEQORoomChannel::Entered(const RoomPtr& room) {
 
 void TEQORoomChannel::Bind(const RoomPtr& room, const GetRoomDetailRsp& detail) {
   if (room->left) return;
-  room->owner = detail.ownerId;
   TEQOLogInfo("TEQORoomChannel::getRoomDetailWithBlock succeeded with owner(%@)", detail.ownerId);
   for (const PluginInstance& plugin : detail.pluginInstanceModelList) {
     if (plugin.pluginId == PluginType::LIVE) room->liveID = plugin.instanceId;
@@ -117,6 +116,7 @@ void TEQORoomChannel::Bind(const RoomPtr& room, const GetRoomDetailRsp& detail) 
     if (plugin.pluginId == PluginType::CHAT)
       if (const auto chat = Get<TEQOChat>()) chat->setChatID(plugin.instanceId);
   }
+  room->owner = detail.ownerId;  // last: an owner makes what the room seems not to have
 
   Send(room, TEQORoomChannelEventEntered);
   Send(room, TEQORoomChannelEventRoomInfoUpdated,

@@ -13,7 +13,6 @@ using halvern::Run;
 using halvern::WithoutQueries;
 using nolm::base::TextF;
 using tessmar::room::RoomExtInterface;
-using tessmar::room::RoomModule;
 
 namespace {
 
@@ -64,22 +63,20 @@ void TEQORTC::joinChannel() {
   TEQOLogDebug("TEQORTC::joinChannel");
   if (room_->left) return;  // nobody would end it
   const Wish join = ++join_;
+  if (room_->IsOwner())
+    return WithInstance(
+        room_->conferenceID, &RoomExtInterface::CreateRtc,
+        {.roomId = room_->id, .anchorId = room_->user, .anchorNickname = {}, .title = {}, .extension = {}},
+        [](const tessmar::room::CreateRtcRsp& created) {
+          ReportOf(created.conferenceId, kCreated);
+          return created.conferenceId;
+        },
+        TEQORTCErrorFailedToCreate,
+        [this, join](const std::string& conference) { GetToken(join, conference); });
   const std::string conference = room_->conferenceID();
   if (!conference.empty()) return GetToken(join, conference);
-  if (!room_->IsOwner()) {
-    Event(TEQORTCEventNotCreated, {{"type", "TEQORTCStatus"}, {"data", "RTC未创建"}});
-    return Error(TEQORTCErrorNotCreated, "Failed to join channel when no RTC here");
-  }
-  if (creates_for_.exchange(join)) return;  // one is being made already
-  CallModule<RoomModule>(
-      room_->user, &RoomExtInterface::CreateRtc,
-      {.roomId = room_->id, .anchorId = room_->user, .anchorNickname = {}, .title = {}, .extension = {}},
-      Then([this](const tessmar::room::CreateRtcRsp& created) {
-        ReportOf(created.conferenceId, kCreated);
-        room_->conferenceID = created.conferenceId;
-        GetToken(creates_for_.exchange(0), created.conferenceId);
-      }),
-      Fails(TEQORTCErrorFailedToCreate, [this] { creates_for_ = 0; }));
+  Event(TEQORTCEventNotCreated, {{"type", "TEQORTCStatus"}, {"data", "RTC未创建"}});
+  Error(TEQORTCErrorNotCreated, "Failed to join channel when no RTC here");
 }
 
 void TEQORTC::GetToken(Wish join, const std::string& conference) {
@@ -171,18 +168,14 @@ void TEQORTC::Leave() {
 
 void TEQORTC::leaveChannel(bool destroyRTC) {
   TEQOLogDebug("TEQORTC::leaveChannel(%d)", destroyRTC);
-  const std::string conference = Conference();
   ++join_;  // ends a join that is under way
   Leave();
   if (!destroyRTC || !room_->IsOwner()) return;
-  room_->conferenceID.Destroy(conference);
-  CallModule<RoomModule>(
-      room_->user, &RoomExtInterface::DestroyRtc, {room_->id, conference},
-      Then([this, conference](const tessmar::room::DestroyRtcRsp&) {
-        ReportOf(conference, kDestroyed);
-        Event(TEQORTCEventDestroyed);
-      }),
-      Fails(TEQORTCErrorFailedToDestroy, [this, conference] { room_->conferenceID.Keep(conference); }));
+  EndInstance(room_->conferenceID, &RoomExtInterface::DestroyRtc, TEQORTCErrorFailedToDestroy,
+              [this](const std::string& conference) {
+                ReportOf(conference, kDestroyed);
+                Event(TEQORTCEventDestroyed);
+              });
 }
 
 void TEQORTC::LeaveEnded(bool succeeded, const std::string& error) {

@@ -148,7 +148,6 @@ class TEQORTC final
   TEQOAtomic<View> rtcLocalView_;
   std::atomic<bool> localCameraOpened_ = true, localMicphoneOpened_ = true;  // as the user wants them
   std::atomic<Wish> join_ = 0, relay_ = 0;
-  std::atomic<Wish> creates_for_ = 0;  // the last join that waits for a new conference; 0 while none is made
   TEQOAtomic<Stay> stay_;
   TEQOAtomic<std::string> left_;     // the conference that the engine was last told to leave
   TEQOAtomic<std::string> relayed_;  // the conference that is a live stream too

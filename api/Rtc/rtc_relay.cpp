@@ -11,27 +11,21 @@ using halvern::WithoutQueries;
 using tessmar::live::LiveModule;
 using tessmar::live::LiveRpcInterface;
 using tessmar::room::RoomExtInterface;
-using tessmar::room::RoomModule;
 
 void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
   TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
   if (room_->left || !room_->IsOwner() || Conference().empty()) return;
   const Wish relay = relay_;
   const auto resolution = static_cast<std::int32_t>(resolutionType);
-  const std::string live = room_->liveID();
-  if (!live.empty()) return GetLive(relay, live, resolution);
-  CallModule<RoomModule>(room_->user, &RoomExtInterface::CreateLive,
-                         {.roomId = room_->id,
-                          .anchorId = room_->user,
-                          .title = {},
-                          .introduction = {},
-                          .coverUrl = {},
-                          .userDefineField = {}},
-                         Then([this, relay, resolution](const tessmar::room::CreateLiveRsp& created) {
-                           room_->liveID = created.liveId;
-                           GetLive(relay, created.liveId, resolution);
-                         }),
-                         Fails(TEQORTCErrorFailedToCreateLive));
+  WithInstance(room_->liveID, &RoomExtInterface::CreateLive,
+               {.roomId = room_->id,
+                .anchorId = room_->user,
+                .title = {},
+                .introduction = {},
+                .coverUrl = {},
+                .userDefineField = {}},
+               &tessmar::room::CreateLiveRsp::liveId, TEQORTCErrorFailedToCreateLive,
+               [this, relay, resolution](const std::string& live) { GetLive(relay, live, resolution); });
 }
 
 void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resolution) {
@@ -69,13 +63,9 @@ void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
   if (!room_->IsOwner()) return;
   ++relay_;  // ends a start that is under way
   StopRelay();
-  const std::string live = room_->liveID();
-  if (!destroyLive || live.empty()) return;
-  room_->liveID.Destroy(live);
-  CallModule<RoomModule>(
-      room_->user, &RoomExtInterface::DestroyLive, {room_->id, live},
-      Then([this](const tessmar::room::DestroyLiveRsp&) { Event(TEQORTCEventBypassLiveDestroyed); }),
-      Fails(TEQORTCErrorFailedToDestroyLive, [this, live] { room_->liveID.Keep(live); }));
+  if (destroyLive)
+    EndInstance(room_->liveID, &RoomExtInterface::DestroyLive, TEQORTCErrorFailedToDestroyLive,
+                [this](auto&) { Event(TEQORTCEventBypassLiveDestroyed); });
 }
 
 void TEQORTC::StopRelay() {

@@ -2,6 +2,8 @@
 // they drive an engine that they find by name.
 #pragma once
 #include <atomic>
+#include <deque>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <set>
@@ -13,51 +15,85 @@
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
 #include "platform/object.h"
+#include "roomsdk/network/room.h"
 
 namespace halvern {
 
-/// The room's instance of a plugin; empty while it has none. From any thread.
+/// The room's instance of a plugin: its live, its conference or its whiteboard. From any thread; no call
+/// blocks.
+///
+/// Whoever needs it and whoever ends it take turns, so the room has one at a time, and who comes behind an
+/// end never gets what is ending. A turn begins inside `Queue` or, when another one is under way, where that
+/// one is over, also when the room has been left meanwhile. Whoever calls either holds the room's record,
+/// which this is a part of.
 class Instance {
  public:
+  /// Called once, here or on any thread. Who waits for the service calls it with the answer.
+  using Over = std::function<void()>;
+  using Turn = std::function<void(const std::string& id, const Over& over)>;
+
+  /// Empty while the room has none.
   std::string operator()() const {
     const std::lock_guard lock(mutex_);
     return id_;
   }
-  /// On the long link a message may be slower than an answer: one about an instance that the user has
-  /// destroyed by then doesn't bring it back.
+  /// On the long link a message may be slower than an answer: one about an instance that has ended doesn't
+  /// bring it back.
   void operator=(const std::string& id) {
     const std::lock_guard lock(mutex_);
-    if (!destroyed_.contains(id)) id_ = id;
+    if (!ended_.contains(id)) id_ = id;
   }
-  /// With the request, not its answer: who asks for an instance right behind it gets a new one.
-  void Destroy(const std::string& id) {
+  void Ended(const std::string& id) {
     const std::lock_guard lock(mutex_);
-    destroyed_.insert(id);
+    ended_.insert(id);
     if (id_ == id) id_.clear();
   }
-  void Keep(const std::string& id) {  // it couldn't be destroyed
-    const std::lock_guard lock(mutex_);
-    destroyed_.erase(id);
-    if (id_.empty()) id_ = id;
+
+  void Queue(Turn turn) {
+    std::unique_lock lock(mutex_);
+    turns_.push_back(std::move(turn));
+    lock.unlock();
+    Run();
   }
 
  private:
+  /// A turn that is over at once returns here before the next one begins, however many wait.
+  void Run() {
+    std::unique_lock lock(mutex_);
+    while (!runs_ && !taken_ && !turns_.empty()) {
+      runs_ = taken_ = true;
+      Turn turn = std::move(turns_.front());
+      turns_.pop_front();
+      const std::string id = id_;
+      lock.unlock();
+      turn(id, [this] {
+        std::unique_lock lock(mutex_);
+        taken_ = false;
+        lock.unlock();
+        Run();
+      });
+      turn = nullptr;  // what it holds may call out when it goes
+      lock.lock();
+      runs_ = false;
+    }
+  }
+
   mutable std::mutex mutex_;
   std::string id_;
-  std::set<std::string> destroyed_;
+  std::set<std::string> ended_;
+  std::deque<Turn> turns_;
+  bool taken_ = false, runs_ = false;  // a turn isn't over; a thread is in `Run`
 };
 
-/// One visit to a room. Its channel and its components share it; what isn't known yet is empty.
+/// One visit to a room. Its channel and its components share it; what isn't known yet is empty. The channel
+/// learns of the room's instances from its detail and from pushes.
 struct Room {
   explicit Room(TEQOMonitorHubConfigModel identity) : identity(std::move(identity)) {}
 
   const TEQOMonitorHubConfigModel identity;  // whom telemetry speaks of
   const std::string &id = identity.roomID, &user = identity.userID;
   TEQOAtomic<std::string> nick, owner;
-  /// The room's instances of plugins. The channel learns them from the room's detail and from pushes; a
-  /// component that makes or destroys one writes it here too.
-  Instance liveID, conferenceID;
-  TEQOAtomic<std::string> whiteboardID;
+  Instance liveID, conferenceID, whiteboardID;
   std::atomic<bool> changed = false;  // the service has told of other instances since the detail came
   std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
 
@@ -73,6 +109,10 @@ std::shared_ptr<platform::Object> Create(const std::string& class_name, std::str
   const auto found = platform::FindClass(class_name);
   return found ? found->Call(operation, arguments...).ToObject() : nullptr;
 }
+
+/// A call that makes or ends an instance.
+template <class Req, class Rsp>
+using RoomCall = network_module_helper::Call<Req, Rsp> tessmar::room::RoomExtInterface::*;
 
 /// A component that drives an engine and is its delegate: `operations()` lists what the engine calls, on any
 /// thread. The host hears of events through `kEvent` and of errors through `kError`, until the room is left.
@@ -117,6 +157,44 @@ class MediaComponent : public Protocol, public platform::Object {
       Run(first);
       Error(code, message);
     };
+  }
+
+  // ---- The room's instances ----
+
+  /// `next` gets the instance in its turn. Who finds none has one made by `create`, in whose answer it is
+  /// `id`, and hears `error` when that fails: the next in the queue then tries again.
+  template <class Req, class Rsp, class Id, class Next>
+  void WithInstance(Instance& instance, RoomCall<Req, Rsp> create, const std::type_identity_t<Req>& request,
+                    Id id, std::int64_t error, Next next) {
+    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& found,
+                                                                      const Instance::Over& over) {
+      if (!found.empty()) next(found);
+      if (!found.empty() || room_->left) return over();  // nobody would end one that is made now
+      CallModule<tessmar::room::RoomModule>(
+          room_->user, create, request,
+          [=, &instance](const Rsp& rsp) {
+            instance = std::invoke(id, rsp);
+            next(instance());
+            over();
+          },
+          Fails(error, over));
+    });
+  }
+  /// In its turn, if the room has one by then. `next` gets the id of what has ended.
+  template <class Req, class Rsp, class Next>
+  void EndInstance(Instance& instance, RoomCall<Req, Rsp> destroy, std::int64_t error, Next next) {
+    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& id,
+                                                                      const Instance::Over& over) {
+      if (id.empty()) return over();
+      CallModule<tessmar::room::RoomModule>(
+          room_->user, destroy, {room_->id, id},
+          [=, &instance](const Rsp&) {
+            instance.Ended(id);
+            next(id);
+            over();
+          },
+          Fails(error, over));
+    });
   }
 
   // ---- The engine ----

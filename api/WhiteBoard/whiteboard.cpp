@@ -52,21 +52,21 @@ void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
   if (room_->left) return;  // a whiteboard that is made now would be nobody's
   const auto board = std::make_shared<Board>(config);
   board_ = board;
-  if (config.playMode == kReplay || !room_->whiteboardID().empty()) return Load(board);
-  if (room_->IsOwner()) return Create(board);
+  if (config.playMode == kReplay) return Load(board);
+  if (room_->IsOwner())
+    return WithInstance(
+        room_->whiteboardID, &tessmar::room::RoomExtInterface::CreateWhiteboard, {room_->id},
+        [](const tessmar::room::CreateWhiteboardRsp& created) {
+          TEQOLogDebug("TEQOWhiteBoard::createAndStartWhiteBoard");
+          return created.whiteboardId;
+        },
+        TEQOWhiteBoardErrorFailedToCreate,
+        [this, board](auto&) {
+          if (board_() == board) Load(board);
+        });
+  if (!room_->whiteboardID().empty()) return Load(board);
   if (room_->changed) return Find(board);
   Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);
-}
-
-void TEQOWhiteBoard::Create(const BoardPtr& board) {
-  TEQOLogDebug("TEQOWhiteBoard::createAndStartWhiteBoard");
-  CallModule<RoomModule>(room_->user, &tessmar::room::RoomExtInterface::CreateWhiteboard, {room_->id},
-                         Then([this, board](const tessmar::room::CreateWhiteboardRsp& created) {
-                           // The room has it now, whatever becomes of this opening.
-                           room_->whiteboardID.Replace("", created.whiteboardId);
-                           if (board_() == board) Load(board);
-                         }),
-                         Fails(TEQOWhiteBoardErrorFailedToCreate));
 }
 
 // The owner may have made one since this user came in. Whoever wants it asks: a whole room would ask at once

@@ -53,7 +53,6 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
       if (board_() == board) next(answer);
     });
   }
-  void Create(const BoardPtr& board);
   void Find(const BoardPtr& board);
   void Load(const BoardPtr& board);
   void SetUp(const BoardPtr& board, const tessmar::wb::WhiteboardAccessInfo& access);

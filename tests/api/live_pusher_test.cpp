@@ -117,6 +117,29 @@ TEST_F(LivePusherTest, ObeysWhatIsAskedRightBehindAStop) {
   EXPECT_EQ(service.Received(kCreate).size(), 1u);
 }
 
+TEST_F(LivePusherTest, LeavesNoLiveThatIsStartedAndStoppedAtOnce) {
+  pusher->stopLiveStreaming();
+  pusher->startLiveStreaming();
+  pusher->stopLiveStreaming();
+  anchor->events.With("11 {}", 2);
+  EXPECT_EQ(service.Received(kDestroy).size(), 2u);
+}
+
+// Who owns the room is known only when what it has is known too.
+TEST_F(LivePusherTest, MakesNoSecondLiveWhileTheRoomsDetailIsTaken) {
+  std::string detail = R"({"roomId":"r","ownerId":"alice","pluginInstanceModelList":[)";
+  for (int i = 0; i < 3000; ++i) detail += R"({"pluginId":"x"},)";
+  service.SetAnswer("/r/RoomInteract/getRoomDetail",
+                    {detail + R"({"pluginId":"live","instanceId":"the room's"}]})"});
+  Leave();
+  channel->enterRoomWithUserNick("Alice");
+  std::shared_ptr<TEQOLivePusherProtocol> quick;
+  while (!quick) quick = channel->livePusher();
+  quick->startLiveStreaming();
+  EXPECT_NE(service.WaitFor(kGetLive).at(0).body.find("the room's"), std::string::npos);
+  EXPECT_TRUE(service.Received(kCreate).empty());
+}
+
 TEST_F(LivePusherTest, TellsWhatHappensToTheStream) {
   pusher->toggleMuted();  // makes the engine
   const std::pair<const char*, const char*> events[] = {

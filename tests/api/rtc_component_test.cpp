@@ -19,7 +19,7 @@ constexpr auto kJoinEnded = "reportJoinChannelSucceeded:errorCode:";
 constexpr auto kGetToken = "/r/RtcRyx/getToken", kReportJoin = "/r/RtcRyx/reportJoinStatus",
                kReportLeave = "/r/RtcRyx/reportLeaveStatus", kAddMembers = "/r/RtcRyx/addMembers",
                kPush = "/r/RtcRyx/pushLiveStream", kStopPush = "/r/RtcRyx/stopLiveStream",
-               kDestroy = "/r/RoomPlugin/destroyInstance";
+               kCreateInstance = "/r/RoomPlugin/createInstance", kDestroy = "/r/RoomPlugin/destroyInstance";
 
 const std::string kChanged = "\"type\":" + std::to_string(TEQORoomMessageConferenceChanged);
 
@@ -59,9 +59,16 @@ class StageTest : public ApiTest {
     channel = Enter(visitor);
     rtc = channel->rtc();
     rtc->setDelegate(host_on_stage);
+    const Lines conferences = Instances("rtc");
+    if (!conferences.empty()) conference = conferences.back();
+  }
+  /// What the room has of a plugin.
+  Lines Instances(const std::string& plugin) {
+    Lines ids;
     const Dict detail = As("alice", "/r/RoomInteract/getRoomDetail", {{"roomId", "r"}});
-    for (const auto& plugin : detail["pluginInstanceModelList"].ToList())
-      if (plugin.ToDict()["pluginId"] == "rtc") conference = plugin.ToDict()["instanceId"].ToText();
+    for (const auto& instance : detail["pluginInstanceModelList"].ToList())
+      if (instance.ToDict()["pluginId"] == plugin) ids.push_back(instance.ToDict()["instanceId"].ToText());
+    return ids;
   }
   /// A call of somebody who lives in the service.
   Dict As(const std::string& user, const char* call, const Dict& request) {
@@ -286,7 +293,7 @@ TEST_F(RtcComponentTest, TheOwnerMakesAConferenceWhenThereIsNone) {
   visitor->events.With("late", 1);
   Join();
   EXPECT_EQ(service.Received(kDestroy).size(), 1u);
-  EXPECT_EQ(service.Received("/r/RoomPlugin/createInstance").size(), 1u);
+  EXPECT_EQ(service.Received(kCreateInstance).size(), 1u);
   EXPECT_EQ(events().With("1 {\"conferenceID\":\"" + conference).size(), 2u);
 }
 
@@ -397,11 +404,11 @@ TEST_F(RtcComponentTest, TellsWhatWentWrong) {
   rtc->stopBypassLiveStreaming(true);
   events().With("6 {}", 1);
   fails(
-      "/r/RoomPlugin/createInstance", [this] { rtc->startBypassLiveStreaming(1); }, 1292);
+      kCreateInstance, [this] { rtc->startBypassLiveStreaming(1); }, 1292);
   rtc->leaveChannel(true);
   events().With("3 {}", 1);
   fails(
-      "/r/RoomPlugin/createInstance", [this] { rtc->joinChannel(); }, 1282);
+      kCreateInstance, [this] { rtc->joinChannel(); }, 1282);
 }
 
 TEST_F(RtcComponentTest, KnowsWhoIsInTheConference) {
@@ -494,6 +501,34 @@ TEST_F(RtcComponentTest, RecordsOnce) {
   answers.With("Failed to get url with empty conference id.", 1);
   rtc->getRecordedVideoUrlWithConferenceID(conference, url, Refused());
   answers.With("/recordings/" + conference, 1);
+}
+
+// A host needn't wait for the service between two calls.
+TEST_F(RtcComponentTest, WhatTheRoomHasIsMadeOnceAndEndsWhenTheHostSaysSo) {
+  Come("alice");
+  rtc->stopBypassLiveStreaming(true);
+  events().With("6 {}", 1);
+  rtc->startBypassLiveStreaming(1);
+  rtc->startBypassLiveStreaming(1);
+  channel->livePusher()->startLiveStreaming();
+  events().With("4 {}", 2);
+  service.WaitFor("/r/LiveRyx/getLiveDetail", 3);
+  EXPECT_EQ(Instances("live").size(), 1u);
+
+  rtc->leaveChannel(true);
+  rtc->joinChannel();  // gets a new one
+  rtc->leaveChannel(true);
+  events().With("3 {}", 2);
+  EXPECT_EQ(Instances("rtc"), Lines());
+
+  service.Disturb(kCreateInstance, Reply::kHold);
+  rtc->joinChannel();
+  rtc->leaveChannel(true);
+  service.WaitFor(kCreateInstance, 3);
+  channel->leaveRoom();
+  service.ReleaseReplies();
+  service.WaitFor(kDestroy, 4);
+  EXPECT_EQ(Instances("rtc"), Lines());
 }
 
 TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {

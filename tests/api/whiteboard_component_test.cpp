@@ -73,6 +73,7 @@ TEST_F(WhiteboardComponentTest, TheOwnerMakesOneAndDraws) {
   TEQOLoggerManager::sharedInstance().setLoggerLevel(TEQOLoggerManager::kVerbose);
   ReturnWhenOwnerIs("alice");
   board->openWithConfig(config);
+  board->openWithConfig(config);  // a screen that is turned
   const std::string opened = drawer->events.With("0 {\"docKey\":\"wb-", 1).at(0);
   const std::string key = opened.substr(13, opened.size() - 15);
   EXPECT_EQ(service.Received(kCreate).size(), 1u);
