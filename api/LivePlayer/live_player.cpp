@@ -29,10 +29,7 @@ TEQOLivePlayer::~TEQOLivePlayer() {
   TEQOLogDebug("TEQOLivePlayer::TEQOLivePlayer(%p) dealloc", this);
 }
 
-void TEQOLivePlayer::End() {
-  stop();
-  DropEngine();  // nothing that the host still asks of the player starts it again
-}
+void TEQOLivePlayer::StopAll() { stop(); }
 
 // ---- Which stream plays ----
 
@@ -51,7 +48,9 @@ void TEQOLivePlayer::notifyLivePushStart(bool started) {
 void TEQOLivePlayer::Load() {
   TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
-                         Then([this](const GetLiveDetailRsp& rsp) { Show(rsp.live); }),
+                         Then([this, ends = ends_.load()](const GetLiveDetailRsp& rsp) {
+                           if (ends == ends_) Show(rsp.live);  // a stop in between isn't an end
+                         }),
                          Fails(TEQOLivePlayerErrorFailedToGetLive));
 }
 

@@ -16,7 +16,6 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   ~TEQOLivePlayer() override;
 
   void notifyLivePushStart(bool started);  // the anchor began to stream, or ended it
-  void End() override;
 
   std::shared_ptr<platform::Object> playerView() const override;
   void setPlayerView(std::shared_ptr<platform::Object> view) override { playerView_ = std::move(view); }
@@ -37,6 +36,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void setPlayerVolume(float volume) override;
 
  private:
+  void StopAll() override;
   void Load();
   void Show(const tessmar::live::Live& live);
   void Play(const std::string& url, const std::string& protocol, const std::string& backup = {});

@@ -142,10 +142,7 @@ void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
               });
 }
 
-void TEQOLivePusher::End() {
-  stopLiveStreaming(false);
-  DropEngine();  // and with it the camera
-}
+void TEQOLivePusher::StopAll() { stopLiveStreaming(false); }
 
 void TEQOLivePusher::updateLiveBusinessOptions(
     const std::optional<TEQOLivePusherLiveBusinessOptions>& options, OnSuccess onSuccess,

@@ -12,8 +12,6 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
       : MediaComponent(std::move(room), kName, "TEQOLivePusherEngineWrapper", "createPusherEngine") {}
   ~TEQOLivePusher() override;
 
-  void End() override;
-
   TEQOLivePusherOptions options() const override { return options_(); }
   void setOptions(const TEQOLivePusherOptions& options) override { options_ = options; }
   void startLocalPreviewWithOptions(const TEQOLivePusherOptions& options) override;
@@ -37,6 +35,7 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   void setStreamingVideoMirror(bool mirrored) override { Command("setStreamingVideoMirror:", mirrored); }
 
  private:
+  void StopAll() override;
   template <class... Args>
   void Command(const char* operation, Args... arguments);
   void Push(std::uint64_t wish, const std::string& live);

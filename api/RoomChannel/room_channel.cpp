@@ -165,6 +165,13 @@ void TEQORoomChannel::leaveRoom() {
       });
 }
 
+void TEQORoomChannel::Hear() {
+  const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  if (!ext || !PushedRoom()) return;
+  ext->AddListener(roomID_, shared_from_this());
+  if (!PushedRoom()) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
+}
+
 // ---- The room ----
 
 void TEQORoomChannel::getRoomDetail(std::function<void(const std::optional<TEQORoomBasicInfo>&)> callback) {

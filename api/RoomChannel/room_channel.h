@@ -50,6 +50,12 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void kickRoomUserWithUserID(const std::string& userID, std::int32_t kickedSeconds, OnSuccess onSuccess,
                               OnFailure onFailure) override;
 
+  const std::string& userID() const { return userID_; }
+  /// The user signs out: camera, microphone, picture and sound go off. The visit goes on.
+  void EndMedia() { End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>(); }
+  /// The user signs in: a visit that goes on hears the room's messages again, also from another engine.
+  void Hear();
+
   std::shared_ptr<TEQOChatProtocol> chat() override { return Get<TEQOChat>(); }
   std::shared_ptr<TEQOLivePusherProtocol> livePusher() override;
   std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() override { return Get<TEQOLivePlayer>(); }
@@ -86,6 +92,13 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<T> Find() const {
     const std::lock_guard lock(mutex_);
     return std::get<std::shared_ptr<T>>(components_);
+  }
+  template <class... T>
+  void End() const {
+    const auto end = [](const auto& component) {
+      if (component) component->End();
+    };
+    (..., end(Find<T>()));
   }
 
   /// What pushes are about. Null while they don't count.

@@ -121,6 +121,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
     host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineError, code, message);
   }
   void Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure);
+  std::vector<std::shared_ptr<TEQORoomChannel>> Channels() const;
   void Configure(KQVEngine & engine, const TEQORoomEngineConfig& config);
   static void OnReachability(Reachability::Status before, Reachability::Status now);
 
@@ -129,6 +130,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   TEQORoomEngineConfig config_;
   std::string userID_;                                  // who signed in last
   std::map<std::string, std::shared_ptr<User>> users_;  // who are signed in
+  std::vector<std::weak_ptr<TEQORoomChannel>> channels_;
   bool starting_ = false;
   std::unique_ptr<Reachability> reachability_;
 };
@@ -225,6 +227,7 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
 }
 
 void TEQORoomEngine::Impl::Release() {
+  for (const auto& channel : Channels()) channel->EndMedia();
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});
@@ -296,6 +299,8 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
         if (!user) user = std::make_shared<User>(self, manager->GetUserId());
         const auto listener = user;
         lock.unlock();
+        for (const auto& channel : self->Channels())
+          if (channel->userID() == manager->GetUserId()) channel->Hear();
         auth->AddListener(listener);
         auth->Login();
       },
@@ -311,6 +316,9 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
 }
 
 void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure) {
+  // Now, as the service hears nothing more of the user afterwards.
+  for (const auto& channel : Channels())
+    if (channel->userID() == userID) channel->EndMedia();
   if (!IsStarted()) {
     TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
     return Later(std::move(onSuccess));
@@ -439,7 +447,19 @@ std::shared_ptr<TEQORoomChannelProtocol> TEQORoomEngine::Impl::MakeChannel(const
         .prereleaseEnvironment = TEQOEnvironments::shareInstance().usePrereleaseEnvironment()});
   }
   TEQOLogInfo("TEQORoomEngine::create TEQORoomChannel (%p)", channel.get());
+  if (!channel) return nullptr;
+  const std::lock_guard lock(mutex_);
+  std::erase_if(channels_, [](const auto& other) { return other.expired(); });
+  channels_.push_back(channel);
   return channel;
+}
+
+std::vector<std::shared_ptr<TEQORoomChannel>> TEQORoomEngine::Impl::Channels() const {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::shared_ptr<TEQORoomChannel>> channels;
+  for (const auto& weak : channels_)
+    if (auto channel = weak.lock()) channels.push_back(std::move(channel));
+  return channels;
 }
 
 // ---- What the host sees ----

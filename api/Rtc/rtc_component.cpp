@@ -35,10 +35,10 @@ TEQORTC::~TEQORTC() {
   TEQOLogDebug("TEQORTC(%p) dealloc", this);
 }
 
-void TEQORTC::End() {
+void TEQORTC::StopAll() {
   stopBypassLiveStreaming(false);
-  leaveChannel(false);
-  DropEngine();
+  ++join_;
+  Leave(true);
   Sample().status = 0;
 }
 
@@ -152,16 +152,17 @@ void TEQORTC::ReportJoinStatus(const std::string& conference, bool joined, const
       IgnoreAnswer({}), Fails(TEQORTCErrorFailedToReportJoin));
 }
 
-void TEQORTC::Leave() {
+void TEQORTC::Leave(bool for_good) {
   left_ = Conference();
   const Stay stay = stay_.Exchange({});
   if (const auto engine = engine_()) engine->Call("leaveChannel");
   if (!stay.joined) return;
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {stay.conference, ""},
                         Then([this](const ReportLeaveStatusRsp&) { Event(TEQORTCEventLeft); }),
-                        [this, self = shared_from_this(), stay](const std::string& message) {
+                        [this, self = shared_from_this(), stay, for_good](const std::string& message) {
                           TEQOLogError("TEQORTC::leaveChannel:TEQORTCFailedToReportLeaveChannelStatus");
-                          stay_.Replace({}, stay);  // the next time reports it again
+                          if (for_good) return Event(TEQORTCEventLeft);  // he has, whatever the service says
+                          stay_.Replace({}, stay);                       // the next time reports it again
                           Error(TEQORTCErrorFailedToReportLeave, message);
                         });
 }

@@ -16,8 +16,6 @@ class TEQORTC final
       : MediaComponent(std::move(room), kName, "TEQORTCEngineWrapper", "createRTCEngine") {}
   ~TEQORTC() override;
 
-  void End() override;
-
   void setConfig(const TEQORTCConfig& config) override;
   void joinChannel() override;
   void leaveChannel(bool destroyRTC) override;
@@ -84,6 +82,7 @@ class TEQORTC final
                                            OnFailure onFailure) override;
 
  private:
+  void StopAll() override;
   /// Numbers what the host has asked for last. An answer that belongs to an older number leads no further, as
   /// the host has left or stopped the relay since.
   using Wish = std::uint64_t;
@@ -99,7 +98,8 @@ class TEQORTC final
 
   void GetToken(Wish join, const std::string& conference);
   void EnterConference(Wish join, const std::string& conference, const tessmar::rtc::GetTokenRsp& token);
-  void Leave();
+  /// `for_good`: the user is out whatever the service says.
+  void Leave(bool for_good = false);
   void Discard(std::shared_ptr<platform::Object> engine) override;
   void ReportJoinStatus(const std::string& conference, bool joined, const std::string& error,
                         bool camera = false, bool micphone = false);

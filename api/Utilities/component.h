@@ -126,8 +126,12 @@ class MediaComponent : public Protocol, public platform::Object {
   void setDelegate(std::weak_ptr<Delegate> delegate) final { host_.Set(std::move(delegate)); }
   std::shared_ptr<Delegate> delegate() const final { return host_.Get(); }
 
-  /// The user has left the room: ends what plays, streams or shows. It may come more than once.
-  virtual void End() = 0;
+  /// The user leaves the room or signs out: ends what plays, streams or shows, and what is about to. It may
+  /// come more than once. While the visit goes on, the host can start it all again.
+  void End() {
+    ++ends_;
+    EndNow();
+  }
 
  protected:
   /// `create` is the operation of the engine's class that answers a new engine.
@@ -141,6 +145,8 @@ class MediaComponent : public Protocol, public platform::Object {
   void Tell(Method method, Values... values) const {
     host_.TellIf([room = room_] { return !room->left; }, method, std::move(values)...);
   }
+
+  virtual void StopAll() = 0;  // that the engine or the service does for the user
 
   // ---- For calls to the service ----
 
@@ -247,14 +253,20 @@ class MediaComponent : public Protocol, public platform::Object {
 
   const std::shared_ptr<Room> room_;
   TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
+  std::atomic<std::uint64_t> ends_ = 0;                   // so far
 
  private:
+  void EndNow() {
+    StopAll();
+    DropEngine();
+  }
   /// What the user leaves behind while it begins ends as well.
   template <class Step>
   void InRoom(Step step) {
     if (room_->left) return;
+    const std::uint64_t ends = ends_;
     step();
-    if (room_->left) End();
+    if (room_->left || ends != ends_) EndNow();
   }
 
   DelegateSlot<Delegate> host_;

@@ -10,10 +10,7 @@ TEQOVodPlayer::~TEQOVodPlayer() {
   TEQOLogDebug("TEQOVodPlayer::TEQOVodPlayer(%p) dealloc", this);
 }
 
-void TEQOVodPlayer::End() {
-  stop();
-  DropEngine();  // nothing that the host still asks of the player starts it again
-}
+void TEQOVodPlayer::StopAll() { stop(); }
 
 std::shared_ptr<platform::Object> TEQOVodPlayer::ViewOr(const char* operation,
                                                         std::shared_ptr<platform::Object> own) {
@@ -37,7 +34,7 @@ void TEQOVodPlayer::pause() {
 }
 
 void TEQOVodPlayer::stop() {
-  Command("stop");
+  if (engine_()) Command("stop");
   Report(PlayerReport::kStopped);
   PlayerSample().status = 0;
   // The engine stops on the main queue, and may tell until then that it plays.

@@ -12,8 +12,6 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
       : MediaComponent(std::move(room), kName, "TEQOVodPlayerEngineWrapper", "createPlayer") {}
   ~TEQOVodPlayer() override;
 
-  void End() override;
-
   void prepareWithMediaURL(const std::string& url, const std::optional<std::string>& contentID) override;
   void play() override { Command("play"); }
   void pause() override;
@@ -57,6 +55,7 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
   void setPlayerRate(float rate) override;
 
  private:
+  void StopAll() override;
   template <class... Args>
   platform::Value Ask(const char* operation, const Args&... arguments) {
     return Engine()->Call(operation, arguments...);

@@ -34,9 +34,8 @@ TEQOWhiteBoard::~TEQOWhiteBoard() {
   if (const auto engine = engine_()) engine->Call("teardown");
 }
 
-void TEQOWhiteBoard::End() {
-  destroy();
-  DropEngine();
+void TEQOWhiteBoard::StopAll() {
+  if (board_()) destroy();
 }
 
 // ---- Opening ----

@@ -16,8 +16,6 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
       : MediaComponent(std::move(room), kName, "TEQOWhiteBoardEngineWrapper", "createWhiteBoard") {}
   ~TEQOWhiteBoard() override;
 
-  void End() override;
-
   void openWithConfig(const TEQOWhiteBoardConfig& config) override;
   void destroy() override;
   std::shared_ptr<platform::Object> whiteboardView() const override;
@@ -39,6 +37,7 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
   void addPagesWithBackgroundImages(const std::vector<std::string>& backgroundImages) override;
 
  private:
+  void StopAll() override;
   /// One opening. The next one, or the end of the whiteboard, takes its place.
   struct Board {
     const TEQOWhiteBoardConfig config;

@@ -2,6 +2,8 @@
 
 #include <rapidjson/document.h>
 
+#include <algorithm>
+
 #include "messaging/loop/log_message.h"
 
 namespace tessmar::room {
@@ -63,7 +65,8 @@ bool RoomPushReceiver::AddListener(const std::string& room_id, const Listener& l
   auto& [current, others] = rooms_[room_id];
   if (!current) current = listener;
   if (current == listener) return false;
-  others.emplace(others.begin(), listener.get(), listener);
+  const auto known = [&](const auto& other) { return other.first == listener.get(); };
+  if (std::ranges::none_of(others, known)) others.emplace(others.begin(), listener.get(), listener);
   return true;
 }
 
