@@ -27,7 +27,7 @@ const char* GetTlsStatusDescript(link_state state);
 
 struct LinkOptions {
   comm::ConnectPace connect;
-  std::chrono::milliseconds handshake{15000};     // from the connect until TLS is established
+  std::chrono::milliseconds handshake{10000};     // from the connect until TLS is established
   std::chrono::milliseconds idle{24 * 3600'000};  // without anything sent
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
   std::chrono::milliseconds slow_answer{3000};    // without a byte, while a task waits for its answer

@@ -1,5 +1,6 @@
 #include "nolm/pellum/tcp_connection.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "nolm/ryx/address.h"
@@ -44,6 +45,39 @@ std::vector<IPPortItem> FindAddresses(
   }
   return items;
 }
+
+/// The servers that took a connection and didn't register its user, in the order in which they last did so:
+/// each goes behind all others. Of all users, and for as long as the process lives.
+class FailedServers {
+ public:
+  static FailedServers& Get() {
+    static auto& servers = *new FailedServers;
+    return servers;
+  }
+
+  /// Names one by its IP address and port, since a name may have several. Behind a proxy it may have none.
+  static std::string Key(const auto& server) {
+    return base::Concat(server.ip.empty() ? server.host : server.ip, " ", server.port);
+  }
+
+  void Judge(const std::string& server, bool good) {
+    std::lock_guard lock(mutex_);
+    std::erase(servers_, server);
+    if (!good) servers_.push_back(server);
+  }
+
+  void PutLast(std::vector<IPPortItem>* items) {
+    std::lock_guard lock(mutex_);
+    std::ranges::stable_sort(*items, {}, [this](const IPPortItem& item) {
+      const auto found = std::ranges::find(servers_, Key(item));
+      return found == servers_.end() ? 0 : found - servers_.begin() + 1;
+    });
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<std::string> servers_;
+};
 
 }  // namespace
 
@@ -90,6 +124,7 @@ pellum::link::LinkCallbacks TcpConnection::Callbacks(const ReportDns& report_dns
     }
     if (servers.empty()) servers = ServersOf(site);
     auto items = FindAddresses(servers, breaker, report_dns);
+    FailedServers::Get().PutLast(&items);
     report([servers, table = DumpTable(items)](TcpConnection& self) {
       std::string list;
       for (const auto& server : servers) list += server + "^";
@@ -135,8 +170,12 @@ void TcpConnection::OnStatus(TLinkStatus status, const ConnectProfile& profile) 
                ", more_info=[host=", profile.host, ", port=", profile.port, ", ip=", profile.ip,
                ", net_type=", profile.net_label, ", conn_errcode=", profile.conn_errcode,
                ", dis_errcode=", profile.disconn_errcode, "]");
-  if (status == pellum::link::kTcpConnected) raw_address_ = profile.raw_address;
+  if (status == pellum::link::kTcpConnected) {
+    raw_address_ = profile.raw_address;
+    unproven_ = FailedServers::Key(profile);
+  }
   if (status != pellum::link::kTcpDisConnected && status != pellum::link::kTcpConnectFailed) return;
+  JudgeServer(false);
   const bool was_established = std::exchange(established_, false);
   if (!delegate_) return;
   if (was_established)
@@ -157,6 +196,12 @@ void TcpConnection::OnTlsState(link_state state, std::uint64_t channel_id) {
   if (delegate_) delegate_->ConnectedOnAbstractConnection(connection_id());
 }
 
+void TcpConnection::Registered() { JudgeServer(true); }
+
+void TcpConnection::JudgeServer(bool good) {
+  if (!unproven_.empty()) FailedServers::Get().Judge(std::exchange(unproven_, {}), good);
+}
+
 void TcpConnection::Connect() {
   network_loop_->AddTask([weak = std::weak_ptr(link_), logger = logger_, mark = Mark()] {
     const auto link = weak.lock();
@@ -175,6 +220,7 @@ void TcpConnection::Disconnect() {
 void TcpConnection::Shutdown() {
   if (!link_) return;
   logger_.Info(Mark(), ", do shutdown, channel_id=", link_->channel_id());
+  JudgeServer(false);
   profiles_.clear();
   // Behind a connect that is on its way there. The link goes where somebody has the time to wait for its end.
   network_loop_->AddTask(Surely([link = std::exchange(link_, nullptr), closing = closing_]() mutable {

@@ -26,6 +26,7 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
   void Connect() override;
   void Disconnect() override;
   void Shutdown() override;  // for good, and without a report
+  void Registered() override;
 
   /// Takes the place of the settings' servers, unless it is empty.
   void SetServerList(const std::vector<std::string>& servers) override;
@@ -53,6 +54,7 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
   pellum::link::LinkCallbacks Callbacks(const ReportDns& report_dns);
   void OnStatus(pellum::link::TLinkStatus status, const pellum::link::ConnectProfile& profile);
   void OnTlsState(pellum::link::link_state state, std::uint64_t channel_id);
+  void JudgeServer(bool good);
   std::string Mark() const;  // what its log lines begin with
 
   const std::shared_ptr<Servers> servers_ = std::make_shared<Servers>();  // the link's worker asks there
@@ -60,6 +62,7 @@ class TcpConnection : public AbstractConnection, public std::enable_shared_from_
   std::shared_ptr<pellum::link::LongLink> link_;  // none after the shutdown
   std::vector<ConnectionProfile> profiles_;
   std::string raw_address_;  // of the server that the link has reached
+  std::string unproven_;     // its IP address and port, until it has registered the user
   bool established_ = false;
 };
 

@@ -110,6 +110,7 @@ void Registration::OnAnswer(const std::shared_ptr<Response>& response) {
     if (main) SetConnectionSid(sid);
     if (connection_.status_ != Authing)  // the owner closed it
       return End(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
+    connection_.transport_->Registered();
     connection_.SetStatus(Authed);
     if (connection_.status_ == Authed && connection_.delegate_)
       connection_.delegate_->AuthedOnRyxConnection(connection_.shared_from_this());

@@ -48,6 +48,56 @@ TEST(TlsLink, RegistersAndCarriesRequests) {
             "d;RYX /r/large;");
 }
 
+TEST(TlsLink, AServerThatDoesntRegisterLeavesTheWayToTheNext) {
+  const TlsPeer good;
+  const auto right = room_service::MakeServer(good.root(), "DNS:localhost");
+  const auto wrong = room_service::MakeServer(good.root(), "DNS:other.test");
+  const auto hold = [](SSL*, int socket) {
+    for (char c; recv(socket, &c, 1, 0) > 0;) {
+    }
+  };
+  const struct {
+    const char* what;
+    const room_service::Identity& identity;
+    TlsServer::Serve serve;
+  } cases[] = {
+      {"closes", right, [](SSL*, int) {}},
+      {"is silent", right, hold},
+      {"is somebody else", wrong, TlsServer::Echo},
+      {"closes when it is asked to register", right, [](SSL* ssl, int) { SSL_accept(ssl); }},
+      {"is silent then", right,
+       [hold](SSL* ssl, int socket) {
+         SSL_accept(ssl);
+         hold(ssl, socket);
+       }},
+  };
+  const auto config = std::make_shared<OverPellumConfig>();
+  config->options.handshake = std::chrono::seconds(2);
+  NolmConfig::GetInstance()->AddConfigImplement(ConnectionPlugType::pellum_plugin, config);
+  NolmConfig::GetInstance()->Setup();
+  const auto address = [](std::uint16_t port) { return "tls://localhost:" + std::to_string(port); };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    std::atomic<int> came = 0;
+    const TlsServer bad(each.identity, [&](SSL* ssl, int socket) {
+      ++came;
+      each.serve(ssl, socket);
+    });
+    Setting::Update([&](Setting& setting) {
+      setting.longlink_server = {address(bad.port()), address(good.port())};
+      setting.times.registration = 2000;
+    });
+    for (int user = 0; user < 2; ++user) {
+      const auto owner = std::make_shared<Owner>();
+      const auto agent = CreateUserAgent("");
+      agent->set_delegate(owner);
+      agent->Start(true);
+      EXPECT_TRUE(Eventually([&] { return owner->Heard("status 5"); }, std::chrono::seconds(20)));
+      EXPECT_EQ(came, 1);
+    }
+  }
+}
+
 TEST(TlsLink, AnswersLeaveBeforeALogout) {
   struct Listener : PushListenerBase {
     void OnRecvRequest(const std::shared_ptr<Request>& request) override {

@@ -56,6 +56,7 @@ class TlsPeer {
   ~TlsPeer() { nolm::ryx::NolmConfig::Destroy(); }
 
   std::uint16_t port() const { return server_.port(); }
+  const room_service::Identity& root() const { return root_; }
 
  private:
   static void Serve(SSL* ssl, const Stream& answer) {
