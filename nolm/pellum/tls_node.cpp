@@ -82,6 +82,8 @@ TlsNode::TlsNode(const TlsSetup& setup, const std::string& host)
 }
 
 TlsNode::~TlsNode() {
+  // A server may close the connection because of the session that it was offered, or fall silent.
+  if (!established_ && !server_.empty()) sessions_->Keep(server_, nullptr);
   // OpenSSL resumes no session that wasn't closed, but a lost connection is what it is kept for.
   if (ssl_ && reason_.empty()) SSL_set_shutdown(ssl_.get(), SSL_SENT_SHUTDOWN);
 }
@@ -130,10 +132,8 @@ TlsNode::Result TlsNode::Shake() {
   ERR_clear_error();
   const int result = SSL_do_handshake(ssl_.get());
   established_ = result == 1;
-  const Result judged = Judge(result);
-  if (!server_.empty() && (established_ || judged != Result::kOk))
-    sessions_->Keep(server_, established_ ? SSL_get1_session(ssl_.get()) : nullptr);
-  return judged;
+  if (established_ && !server_.empty()) sessions_->Keep(server_, SSL_get1_session(ssl_.get()));
+  return Judge(result);
 }
 
 TlsNode::Result TlsNode::Judge(int result) {

@@ -158,6 +158,23 @@ TEST_F(TlsNodeTest, GoesOnFromTheLastSession) {
   EXPECT_FALSE(resumed("host.test"));
 }
 
+TEST_F(TlsNodeTest, ForgetsASessionThatAServerDoesntAnswer) {
+  Server server(MakeServer(root_, "DNS:host.test"));
+  const auto offered = [&] {
+    TlsNode client(setup_, "host.test");
+    std::string out;
+    EXPECT_EQ(client.OnWrite({}, out), Result::kOk);
+    return out.size();
+  };
+  const std::size_t without = offered();
+  {
+    TlsNode client(setup_, "host.test");
+    ASSERT_EQ(Talk(client, server), Result::kOk);
+  }
+  EXPECT_GT(offered(), without);
+  EXPECT_EQ(offered(), without);
+}
+
 TEST_F(TlsNodeTest, OffersOneVersionAndOneCurve) {
   Server server(MakeServer(root_, "DNS:host.test"));
   TlsNode client(setup_, "host.test");
