@@ -34,21 +34,19 @@ ConnectResult Connect(std::span<const SocketAddress> addresses, const ConnectPac
   ConnectResult result;
   std::vector<Attempt> attempts;  // those under way, in the order of their start
   std::size_t next = 0;
-  Clock::time_point last_start, next_start = begin;
+  Clock::time_point next_start;
 
   const auto fail = [&](std::size_t index, int error) {
     result.error = ErrorNumber(error);
-    next_start = last_start + pace.error_interval;
     on_failed(index, result.error);
   };
 
   while (next < addresses.size() || !attempts.empty()) {
     const auto now = Clock::now();
     const bool may_start = next < addresses.size() && attempts.size() < pace.max_attempts;
-    if (may_start && now >= next_start) {
+    if (may_start && (now >= next_start || attempts.empty())) {
       const SocketAddress& address = addresses[next];
       Socket socket(::socket(address.get()->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-      last_start = now;
       next_start = now + pace.interval;
       result.tried = static_cast<int>(next + 1);
       if (socket && (connect(socket.fd(), address.get(), address.size()) == 0 || errno == EINPROGRESS)) {

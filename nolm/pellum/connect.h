@@ -9,10 +9,9 @@
 namespace pellum::comm {
 
 struct ConnectPace {
-  std::chrono::milliseconds timeout{10000};        // of each attempt
-  std::chrono::milliseconds interval{4000};        // from one start to the next
-  std::chrono::milliseconds error_interval{4000};  // the same after an attempt that has failed
-  std::size_t max_attempts = 3;                    // at a time
+  std::chrono::milliseconds timeout{10000};  // of each attempt
+  std::chrono::milliseconds interval{4000};  // from one start to the next, while there is an attempt open
+  std::size_t max_attempts = 3;              // at a time
 };
 
 struct ConnectResult {

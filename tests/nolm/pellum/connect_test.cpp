@@ -59,21 +59,21 @@ TEST_F(ConnectTest, TakesTheFirstToAnswer) {
 
 TEST_F(ConnectTest, ReportsEachFailureOnce) {
   const BlackHole hole;
-  const ConnectPace pace{
-      .timeout = milliseconds(100), .interval = milliseconds(10), .error_interval = milliseconds(0)};
+  const ConnectPace pace{.timeout = milliseconds(100), .interval = milliseconds(10)};
   EXPECT_EQ(Run({refusing_}, pace).error, ECONNREFUSED);
   EXPECT_EQ(Run({hole.address}, pace).error, kTimeoutError);
   EXPECT_EQ(reports_, (Reports{{0, ECONNREFUSED}, {0, kTimeoutError}}));
   EXPECT_EQ(Run({}, pace).index, -1);
 }
 
-TEST_F(ConnectTest, GoesThroughManyAddresses) {
+TEST_F(ConnectTest, WaitsForNoAddressThatRefuses) {
   std::vector<SocketAddress> addresses(39, refusing_);
   addresses.push_back(AddressOf(good_));
-  const auto result = Run(addresses, {.error_interval = milliseconds(0)});
+  const auto result = Run(addresses, {});
   EXPECT_EQ(result.index, 39);
   EXPECT_EQ(result.error, 0);
   EXPECT_EQ(reports_.size(), 39u);
+  EXPECT_LT(result.cost, ConnectPace().interval);
 }
 
 TEST_F(ConnectTest, BreaksOffAtOnce) {
