@@ -11,6 +11,7 @@
 #include <deque>
 #include <iterator>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "nolm/base/logger.h"
@@ -63,6 +64,28 @@ End SocketError(const char* operation, int error) {
   return {kEctSocket, comm::ErrorNumber(error),
           nolm::base::Concat(operation, ":(", error, ", ", strerror(error), ")")};
 }
+
+/// Why the process's links haven't connected since one last did. Whoever runs the application finds in its
+/// log why nobody gets in, once for each cause.
+class Complaints {
+ public:
+  static Complaints& Get() {
+    static auto& complaints = *new Complaints;
+    return complaints;
+  }
+  bool Add(const std::string& cause) {  // whether it is new
+    std::lock_guard lock(mutex_);
+    return causes_.insert(cause).second;
+  }
+  void Clear() {
+    std::lock_guard lock(mutex_);
+    causes_.clear();
+  }
+
+ private:
+  std::mutex mutex_;
+  std::set<std::string> causes_;
+};
 
 }  // namespace
 
@@ -155,6 +178,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   bool wake_to_send_ = false, wake_to_read_ = false;  // what the worker must be woken for
 
   // Of this run; the worker alone uses them.
+  bool established_ = false;
   std::vector<NoopProfile> noop_profiles_;
   std::deque<Sending> sending_;  // what was in the queue
   bool awaits_answer_ = false;   // a task has left that wants one, and nothing has come since
@@ -205,6 +229,7 @@ void LongLink::Worker::Run() {
 
 void LongLink::Worker::RunOnce() {
   ReadNetwork();
+  established_ = false;
   End end;
   SetStatus(kTcpConnecting);
   comm::Socket socket = Connect(&end);
@@ -236,6 +261,9 @@ void LongLink::Worker::RunOnce() {
     last = profile_;
   }
   for (const Sending& lost : std::exchange(sending_, {})) ReportTask(lost, end);
+  const std::string cause = nolm::base::Concat("long link not connected, host=", last.host,
+                                               ", port=", last.port, ", reason: ", end.reason);
+  if (!established_ && end.type != kEctUserClose && Complaints::Get().Add(cause)) Log(LogLevel::ERROR, cause);
   Log(end.type == kEctUserClose ? LogLevel::INFO : LogLevel::WARN, "task socket close sock:", sock, ", ",
       end.reason, ", channel_id=", last.channel_id, ", ip=", last.ip, ":", last.port,
       ", error_type=", end.type, ", error_code=", end.code, ", conn_cost=", last.conn_cost,
@@ -257,6 +285,7 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   const bool direct = !items.empty() && items.front().source == kDebugIP;
   const comm::ProxyInfo_t proxy = direct ? comm::ProxyInfo_t{} : platform::CurrentNetwork().proxy;
   const auto proxies = comm::FindProxy(proxy, options_.connect.timeout, breaker_);
+  const IPPortItem first = items.empty() ? IPPortItem() : items.front();  // to be named, though unknown
   if (proxies.empty()) {
     if (proxy.type != comm::ProxyInfo_t::kNone)
       Log(LogLevel::WARN, "no way to the proxy ", proxy.host, ", type=", proxy.type, ", then without it");
@@ -273,10 +302,10 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   Update([&](ConnectProfile& profile) {
     profile.addr_end_time = Ticks();
     profile.ip_items = items;
-    if (!items.empty()) take(profile, items.front());
+    take(profile, items.empty() ? first : items.front());
   });
   if (items.empty()) {
-    *end = {kEctNoAddress, kCodeNoAddress, "vecaddr empty"};
+    *end = {kEctNoAddress, kCodeNoAddress, "vecaddr empty, the name isn't found"};
     return {};
   }
 
@@ -309,7 +338,9 @@ comm::Socket LongLink::Worker::Connect(End* end) {
     profile.local_port = local.port();
   });
   if (!result.socket) {
-    *end = {kEctSocket, result.error, "connect fail"};
+    *end = {kEctSocket, result.error,
+            nolm::base::Concat("connect fail, ",
+                               result.error == comm::kTimeoutError ? "no answer" : strerror(result.error))};
     return {};
   }
   if (profile().net_type == -1) ReadNetwork();  // it has come up meanwhile
@@ -452,10 +483,10 @@ End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
     // goes on until the peer closes.
     if (tls.established() && phase_ == Phase::kEnding) continue;
 
-    const bool was_established = tls.established();
     std::string_view received;
     const Result result = tls.OnRead({in.data(), static_cast<std::size_t>(size)}, out, received);
-    if (tls.established() && !was_established) {
+    if (tls.established() && !std::exchange(established_, true)) {
+      Complaints::Get().Clear();
       callbacks_.func_tls_state(link_state::state_established, channel);
       if (heartbeats) rest({});  // the first one follows at once
     }

@@ -138,6 +138,30 @@ TEST_F(LongLinkTest, CarriesEverythingBothWays) {
   EXPECT_NE(client.link.channel_id(), channel);
 }
 
+TEST_F(LongLinkTest, LogsOnceWhyItDoesntConnect) {
+  Journal log;
+  const auto factory = std::make_shared<nolm::base::NolmLoggerFactory>();
+  factory->AddCustomAppender("test", [&](int, std::int64_t, const char* text, std::size_t size) {
+    log.Add(std::string(text, size));
+  });
+  nolm::base::Properties properties;
+  properties.Set("log4nolm.logger.root", "ERROR, test");
+  properties.Set("log4nolm.appender.test.layout.ConversionPattern", "%m");
+  factory->Init(properties);
+  nolm::base::LoggerFactory::SetInstance(factory);
+  TlsServer server(room_service::MakeServer(root_, "DNS:other.test"));
+  for (int i = 0; i < 2; ++i) {
+    Client client(root_, {server.port()});
+    client.link.MakeSureConnected();
+    EXPECT_EQ(client.End().first, kEctTls);
+  }
+  nolm::base::LoggerFactory::SetInstance(nullptr);
+  const auto line =
+      nolm::base::Concat("| [Pellum]:long link not connected, host=127.0.0.1, port=", server.port(),
+                         ", reason: Fail to handshake. certificate verify failed, IP address mismatch");
+  EXPECT_EQ(log.Lines(), std::vector{line});
+}
+
 TEST_F(LongLinkTest, LetsTheServerWaitForASlowReader) {
   constexpr std::size_t kAll = 16 << 20;
   TlsServer server(server_, [](SSL* ssl, int) {
