@@ -8,6 +8,7 @@
 #include "messaging/loop/log_message.h"
 #include "nolm/base/text.h"
 #include "nolm/ryx/auth_service.h"
+#include "nolm/ryx/event_loop.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/push_listener.h"
 
@@ -120,7 +121,6 @@ void WQXAuthServiceImpl::Close() {
     ++sign_in_;
   }
   closed_ = true;
-  if (logouts_ > 0) cache_.RemoveAuthToken(parts_.user);  // nobody is left to do it when the service answers
   SetLoginEnabled(false);
 }
 
@@ -220,7 +220,7 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   const bool cached =
       token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken;
   // There is none when another connection has had it refused in the meantime.
-  if (cached || token.accessToken.empty()) return true;
+  if (cached || logouts_ > 0 || token.accessToken.empty()) return true;
   Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
   if (cache_.SetAuthToken(parts_.user, token)) cached_token_ = token;
@@ -231,12 +231,15 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
 
 void WQXAuthServiceImpl::Logout(const Done& done) {
   Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) {
+    if (self.closed_) return;  // and `done` fails
     Log(kInfo, "[auth]logout called, uid=", self.parts_.user.uid);
-    ++self.logouts_;
+    self.BeginLogout();
     self.late_logins_.clear();  // the last call counts
-    const auto end = [weak = self.weak_from_this(), threads = self.parts_.threads, done] {
+    // Whoever leaves before it is over has signed out too.
+    const auto succeed = nolm::ryx::Surely([done] { done.Succeed(); });
+    const auto end = [weak = self.weak_from_this(), threads = self.parts_.threads, succeed] {
       threads->Post(WQXThreadService::BIZ, weak,
-                    [done](WQXAuthServiceImpl& self) { self.Forget([done] { done.Succeed(); }); });
+                    [succeed](WQXAuthServiceImpl& self) { self.Forget(succeed); });
     };
     const auto handler = std::make_shared<nolm::ryx::RequestHandler<void>>(
         end, [end, uid = self.parts_.user.uid](const ErrorResult& error) {
@@ -249,7 +252,14 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
   });
 }
 
-// Counts as one of the `logouts_` until it is over.
+// The tokens leave the disk first, since the application may end before the service has answered. Until
+// `OnLoggedOut` none are written; the requests have them in memory.
+void WQXAuthServiceImpl::BeginLogout() {
+  ++logouts_;
+  cache_.RemoveAuthToken(parts_.user);
+  cached_token_ = {};
+}
+
 void WQXAuthServiceImpl::Forget(std::function<void()> then) {
   {
     std::lock_guard lock(mutex_);
@@ -267,8 +277,6 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
   if (!agent) return;
   agent->Logout([weak = weak_from_this(), threads = parts_.threads, then = std::move(then)] {
     threads->Post(WQXThreadService::BIZ, weak, [then](WQXAuthServiceImpl& self) {
-      self.cache_.RemoveAuthToken(self.parts_.user);
-      self.cached_token_ = {};
       Log(kInfo, "[wqx]OnAuthCleaned, uid=", self.parts_.user.uid);
       then();
       self.OnLoggedOut();
@@ -568,7 +576,7 @@ bool WQXAuthServiceImpl::SetMainServerCookieOnSession(const std::string& cookie)
 void WQXAuthServiceImpl::NotifyKickout(const std::string& message) {
   Post(WQXThreadService::BIZ, [message](WQXAuthServiceImpl& self) {
     Log(kInfo, "[auth]receive kick out and logout, uid=", self.parts_.user.uid);
-    ++self.logouts_;
+    self.BeginLogout();
     self.Forget([weak = self.weak_from_this(), threads = self.parts_.threads, message] {
       threads->Post(WQXThreadService::CB, weak, [message](WQXAuthServiceImpl& self) {
         self.Tell([&message](WQXAuthListener& listener) { listener.OnKickout(message); });

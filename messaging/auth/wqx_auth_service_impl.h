@@ -67,8 +67,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   /// Reads the cached tokens and starts the link, which doesn't register yet.
   void Initialize();
-  /// The user leaves and keeps his tokens, unless he is signing out: what is still on its way comes to
-  /// nothing, and nobody hears of anything any more. On the business thread.
+  /// The user leaves and keeps his tokens: what is still on its way comes to nothing, and nobody hears of
+  /// anything any more. On the business thread.
   void Close();
 
   bool IsNetworkAvailable() const;
@@ -80,7 +80,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   /// `done` tells of the first registration; the link goes on trying whatever that was. While the user signs
   /// out it waits, and another logout takes it back.
   void StartLogin(const Done& done);
-  /// Forgets the tokens, whatever the service says to it.
+  /// Forgets the tokens, whatever the service says to it: at once on the disk.
   void Logout(const Done& done);
   void Kickout(const Done& done);  // refused: the long link has no call for it
 
@@ -123,6 +123,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   void CheckAuth(SignIn sign_in, const Done& done);
   void OnAuthChecked(SignIn sign_in, bool success, const nolm::base::ErrorResult& error, const Done& done);
   bool KeepTokens(SignIn sign_in);
+  void BeginLogout();
   void Forget(std::function<void()> then);
   void OnLoggedOut();
   void NotifyLocalLogin();

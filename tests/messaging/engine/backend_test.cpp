@@ -267,20 +267,32 @@ TEST_F(MessagingBackend, ALogoutForgetsTheTokensWhateverTheServiceSays) {
   End(next);
 }
 
-TEST_F(MessagingBackend, WhoLeavesWhileHeSignsOutLeavesNoTokens) {
+// The application may end before the service has answered, or without a network.
+TEST_F(MessagingBackend, ALogoutTakesTheTokensFromTheDiskAtOnce) {
   times.logout = 20000;
+  const auto has_tokens = [this] {
+    WQXAuthTokenExpiredReason reason;
+    return AuthCacheAccessor(data.path).GetAuthToken({"u", "d"}, &reason).has_value();
+  };
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   const auto user = MakeUser(*engine, side);
   SignIn(*user, *side);
+  while (!has_tokens()) std::this_thread::yield();
   service.Disturb("/r/ServerLogin/logout", room_service::Reply::kLose);
+  service.Listen(false);
   user->Logout(Note(journal, "logged out"));
+  while (has_tokens()) std::this_thread::yield();
+  service.Listen(true);
+  service.WaitFor("/r/ServerLogin/logout");  // with the tokens in memory
+  side->journal.With("status 4", 2);
+  EXPECT_TRUE(journal.With("logged out").empty());
+
   const auto begin = std::chrono::steady_clock::now();
   End(engine);
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(times.logout));
-  EXPECT_EQ(journal.With("logged out", 1).size(), 1u);
-  WQXAuthTokenExpiredReason reason;
-  EXPECT_FALSE(AuthCacheAccessor(data.path).GetAuthToken({"u", "d"}, &reason));
+  EXPECT_EQ(journal.With("logged out", 1), Lines{"logged out"});
+  EXPECT_FALSE(has_tokens());
 }
 
 TEST_F(MessagingBackend, AnAnswerThatComesAfterTheLogoutSignsNobodyIn) {

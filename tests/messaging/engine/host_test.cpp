@@ -305,6 +305,20 @@ TEST_F(HostedEngine, RequestsHaveTheHeadersThatWereAskedFor) {
   EXPECT_EQ(manager->GetAuthService(), nullptr);
 }
 
+TEST_F(HostedEngine, WhoSignsOutAndLeavesInOneBreathHasSignedOut) {
+  const auto engine = Create();
+  Start(*engine);
+  for (const std::size_t logouts : {1, 2}) {
+    const auto auth = MakeUser(*engine, {"u", "d"})->GetAuthService();
+    auth->Login();
+    while (auth->GetConnectionStatus() != WQXConnectionStatus::CsAuthed) std::this_thread::yield();
+    auth->Logout([this] { journal.Add("out"); }, Failed("out"));
+    logouts == 1 ? engine->ReleaseWQXManager({"u", "d"}, nullptr, nullptr) : WQXEngine::ReleaseWQXEngine();
+    EXPECT_EQ(journal.With("out", logouts), Lines(logouts, "out"));
+    EXPECT_EQ(service.WaitFor("/r/ServerLogin/logout", logouts).size(), logouts);
+  }
+}
+
 struct UsageListener : WQXUtListener {
   explicit UsageListener(Journal& journal) : journal(journal) {}
   void OnSuccessReport(const std::string&, const std::string& point, const WQXUtDimensions&) override {
