@@ -549,10 +549,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       if (last && !changed) co_return;
       const auto ended = user->manager->TakeEnded();
       const bool signs_out = !ended.logouts.empty();
+      if (signs_out || ended.kicked_out) ForgetTokens(*user);  // first: the application may be about to end
       std::optional<WQXError> error;
       if (user->on && (signs_out || ended.leaves || user->leaves || user->on != backend_))
         error = co_await Leave(*user, signs_out);
-      if (signs_out || ended.kicked_out) ForgetTokens(*user);
       for (const auto& logout : ended.logouts) error && error->code ? logout.Fail(*error) : logout.Succeed();
       Join(user);
       choose_.Notify();  // it may be the first who signs in, or the last who did

@@ -506,7 +506,7 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   ASSERT_TRUE(journal_.WaitFor("gone"));
   KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(journal_.Lines(),
-            std::vector<std::string>({"fake: logout", "fake: user ends", "fake: forgets ann", "out",
+            std::vector<std::string>({"fake: forgets ann", "fake: logout", "fake: user ends", "out",
                                       "fake: login", "authed", "login", "fake: user ends", "m release ann",
                                       "gone", "fake: ends", "m released"}));
 }
