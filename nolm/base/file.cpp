@@ -32,15 +32,6 @@ std::optional<std::string> ReadAndClose(int fd, std::string* error) {
   return got < 0 ? std::nullopt : std::optional(std::move(bytes));
 }
 
-bool WriteAll(int fd, std::string_view bytes) {
-  while (!bytes.empty()) {
-    const ssize_t written = write(fd, bytes.data(), bytes.size());
-    if (written < 0 && errno != EINTR) return false;
-    if (written > 0) bytes.remove_prefix(written);
-  }
-  return fsync(fd) == 0;
-}
-
 bool IsThere(int folder, const char* name) {
   struct stat entry;
   return fstatat(folder, name, &entry, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
@@ -59,6 +50,15 @@ auto WithName(const std::string& name, Call call) -> decltype(call(name.c_str())
 bool IsEntryName(std::string_view name) {
   return !name.empty() && name != "." && name != ".." &&
          name.find_first_of(std::string_view("/\0", 2)) == name.npos;
+}
+
+bool WriteAll(int fd, std::string_view bytes) {
+  while (!bytes.empty()) {
+    const ssize_t written = write(fd, bytes.data(), bytes.size());
+    if (written < 0 && errno != EINTR) return false;
+    if (written > 0) bytes.remove_prefix(written);
+  }
+  return true;
 }
 
 std::optional<std::string> ReadFile(const std::filesystem::path& path, std::string* error) {
@@ -125,7 +125,7 @@ bool Folder::Replace(const std::string& name, std::string_view bytes, std::strin
     Tell(error, "Failed to open");
     return false;
   }
-  const bool written = WriteAll(fd, bytes);
+  const bool written = WriteAll(fd, bytes) && fsync(fd) == 0;
   const bool replaced = written && renameat(fd_, temporary.c_str(), fd_, name.c_str()) == 0;
   if (!replaced) {
     Tell(error, "Failed to write");

@@ -11,6 +11,9 @@ namespace nolm::base {
 /// "..", and holds no "/" and no zero byte.
 bool IsEntryName(std::string_view name);
 
+/// False when not all of it is written; errno then tells why.
+bool WriteAll(int fd, std::string_view bytes);
+
 /// The whole file, or nothing; `error` then tells why.
 std::optional<std::string> ReadFile(const std::filesystem::path& path, std::string* error = nullptr);
 

@@ -1,8 +1,6 @@
 #include "nolm/file/download.h"
 
-#include <sys/stat.h>
-#include <unistd.h>
-
+#include <cerrno>
 #include <chrono>
 
 #include "nolm/ryx/parser.h"
@@ -24,6 +22,13 @@ struct FilePathRequest {
 base::ErrorResult Failed(std::string develop_message) {
   return ErrorResultHelper::BuildLocalError("download_failed_error", "", std::move(develop_message));
 }
+base::ErrorResult WriteError(std::int64_t offset) {
+  return Failed(base::Concat("write download file failed, offset=", offset, ", errno=", errno));
+}
+base::ErrorResult SizeError(std::int64_t announced, std::int64_t length) {
+  return Failed(base::Concat("download file size not match, download_length=", announced,
+                             ", download_length=", length));
+}
 
 }  // namespace
 
@@ -36,7 +41,8 @@ struct DownResponse {
 };
 
 void Download::Process() {
-  if (!OpenTarget()) return Fail(Error("-1", "open download export file failed"));
+  if (!in_memory_ && !target_.Open(result_.target_file_))
+    return Fail(Error("-1", "open download export file failed"));
 
   const auto now = std::chrono::system_clock::now().time_since_epoch();
   const FilePathRequest request{.path = task_->media_id.empty() ? task_->download_url : task_->media_id,
@@ -55,69 +61,37 @@ void Download::Process() {
       [this](const base::ErrorResult& error, const auto& request) {
         logger_.Error("download task failed, mid=", request->mid.Dumps(), ", trans_id=", trans_id,
                       ", error_msg=", error.ToString());
-        RemoveTarget();
         Fail(error);
       });
 }
 
 void Download::OnAnswer(const DownResponse& answer, const Response& response) {
+  const std::int64_t total = answer.totalFileLength;
   logger_.Info("process download response, code=", response.code, ", mid=", response.mid.Dumps(),
-               ", part_data_length=", answer.partData.size(),
-               ", expect_total_length=", answer.totalFileLength);
-  // After a broken connection the request goes out once more, and all parts come again.
-  const bool again = std::exchange(sending_, response.sending) != response.sending;
-  if ((again && !EmptyTarget()) || !Write(answer.offset, answer.partData)) {
-    const auto error =
-        Failed(base::Concat("write download file failed, offset=", answer.offset, ", errno=", errno));
-    RemoveTarget();
-    return Fail(error);
+               ", part_data_length=", answer.partData.size(), ", expect_total_length=", total);
+  if (std::exchange(sending_, response.sending) != response.sending) {  // all parts come again
+    result_.download_length_ = 0;
+    result_.data_.clear();
+    if (!in_memory_ && !target_.Empty()) return Fail(WriteError(answer.offset));
   }
-  callbacks_.Report({result_.download_length_, answer.totalFileLength, ""});
-  if (response.code >= 200) End(answer.totalFileLength);
-}
+  if (!Write(answer.offset, answer.partData)) return Fail(WriteError(answer.offset));
+  const std::int64_t length = result_.download_length_;
+  if (length > total) return Fail(SizeError(total, length));  // it might have no end
+  callbacks_.Report({length, total, ""});
+  if (response.code < 200) return;
 
-void Download::End(std::int64_t total) {
   logger_.Info("download got final respoinse, transaction_id", trans_id, ", total_file_length=", total,
                ", target_file=", result_.target_file_);
-  if (!CloseTarget()) return Fail(Failed(base::Concat("close download file failed, errno=", errno)));
-  const bool no_gaps =
-      !result_.target_file_.empty() || static_cast<std::int64_t>(result_.data_.size()) == total;
-  if (total == result_.download_length_ && no_gaps) return MoveTo(BaseTransactionStatus::COMPLETE);
-  Fail(Failed(base::Concat("download file size not match, download_length=", total,
-                           ", download_length=", result_.download_length_)));
-}
-
-void Download::Complete() {
-  MoveTo(BaseTransactionStatus::END);
-  callbacks_.Succeed(result_);
-}
-
-// ---- The target ----
-
-bool Download::OpenTarget() {
-  if (result_.target_file_.empty()) return true;
-  // Whatever else has the name, such as a folder, isn't ours to remove.
-  const char* const path = result_.target_file_.c_str();
-  struct stat entry;
-  const bool there = lstat(path, &entry) == 0;
-  if (there && (S_ISREG(entry.st_mode) || S_ISLNK(entry.st_mode)) && unlink(path) != 0) return false;
-  if (!Open(result_.target_file_, O_WRONLY | O_CREAT | O_APPEND)) return false;
-  if (fstat(fileno(file_.get()), &entry) == 0 && S_ISREG(entry.st_mode)) {
-    device_ = entry.st_dev;
-    inode_ = entry.st_ino;
-  }
-  return true;
-}
-
-bool Download::EmptyTarget() {
-  result_.download_length_ = 0;
-  result_.data_.clear();
-  return inode_ == 0 || ftruncate(fileno(file_.get()), 0) == 0;
+  const bool gaps = in_memory_ && static_cast<std::int64_t>(result_.data_.size()) != total;
+  if (length < total || gaps) return Fail(SizeError(total, length));
+  if (!in_memory_ && !target_.TakePlace())
+    return Fail(Failed(base::Concat("close download file failed, errno=", errno)));
+  MoveTo(BaseTransactionStatus::COMPLETE);
 }
 
 bool Download::Write(std::int64_t offset, std::string_view bytes) {
-  if (file_) {  // the parts come in their order
-    if (std::fwrite(bytes.data(), 1, bytes.size(), file_.get()) != bytes.size()) return false;
+  if (!in_memory_) {  // the parts come in their order
+    if (!target_.Write(bytes)) return false;
   } else {
     // A part may overtake others, but not by more than a frame holds.
     constexpr std::int64_t kMaxGap = Parser::kMaxBodySize;
@@ -130,22 +104,14 @@ bool Download::Write(std::int64_t offset, std::string_view bytes) {
   return true;
 }
 
-/// False when not all of it is on the disk, or somebody else's file has its name by now.
-bool Download::CloseTarget() {
-  if (!file_) return true;
-  const bool ours = inode_ == 0 || IsTargetOurs();
-  return std::fclose(file_.release()) == 0 && ours;
+void Download::Complete() {
+  MoveTo(BaseTransactionStatus::END);
+  callbacks_.Succeed(result_);
 }
 
-void Download::RemoveTarget() {
-  if (file_ && IsTargetOurs()) unlink(result_.target_file_.c_str());
-  file_ = nullptr;
-}
-
-bool Download::IsTargetOurs() const {
-  struct stat entry;
-  return inode_ != 0 && lstat(result_.target_file_.c_str(), &entry) == 0 && entry.st_dev == device_ &&
-         entry.st_ino == inode_;
+void Download::OnFinished(const base::ErrorResult& error) {
+  target_.Drop();
+  FileTransactionFor::OnFinished(error);
 }
 
 }  // namespace nolm::ryx

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "nolm/file/file_transaction.h"
+#include "nolm/file/target_file.h"
 
 namespace nolm::ryx {
 
@@ -21,22 +22,16 @@ class Download final : public FileTransactionFor<FileDownloadTask, FileDownloadR
   void PreProcess() override { MoveTo(BaseTransactionStatus::PROCESSING); }  // there is nothing to prepare
   void Process() override;
   void Complete() override;
+  void OnFinished(const base::ErrorResult& error) override;
 
  private:
   void OnAnswer(const DownResponse& answer, const Response& response);
-  void End(std::int64_t total);
-
-  // The target: a file, or the task's memory when no file is named.
-  bool OpenTarget();
-  bool EmptyTarget();
   bool Write(std::int64_t offset, std::string_view bytes);
-  bool CloseTarget();
-  void RemoveTarget();
-  bool IsTargetOurs() const;
 
   FileDownloadResult& result_ = task_->result;
-  std::int64_t sending_ = 0;              // when the request went out that the target's content answers
-  std::uint64_t device_ = 0, inode_ = 0;  // of the target, when it is a regular file
+  const bool in_memory_ = result_.target_file_.empty();
+  TargetFile target_;
+  std::int64_t sending_ = 0;  // of the request whose parts we have
 };
 
 }  // namespace nolm::ryx

@@ -1,5 +1,6 @@
 #include "nolm/file/upload.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 
 #include <algorithm>
@@ -106,7 +107,10 @@ bool Upload::OpenSource() {
     Fail(error);
     return false;
   };
-  if (!Open(task_->file_path, O_RDONLY)) return refuse("open upload file");
+  const int fd = open(task_->file_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);  // it may be a pipe
+  if (fd < 0) return refuse("open upload file");
+  file_.reset(fdopen(fd, "rb"));
+  std::setvbuf(file_.get(), nullptr, _IONBF, 0);
   struct stat entry;
   if (fstat(fileno(file_.get()), &entry) != 0) return refuse("open upload file");
   errno = S_ISDIR(entry.st_mode) ? EISDIR : S_ISREG(entry.st_mode) ? 0 : EINVAL;
@@ -131,6 +135,11 @@ void Upload::OnPreResponse(const PreResponse& answer) {
   fragments_ = static_cast<std::int32_t>(count);
   EVP_DigestInit_ex(md5_.get(), EVP_md5(), nullptr);
   MoveTo(PROCESSING);
+}
+
+void Upload::OnFinished(const ErrorResult& error) {
+  file_ = nullptr;
+  FileTransactionFor::OnFinished(error);
 }
 
 // ---- The fragments. So many are under way at a time, and each answer makes room for one more. ----

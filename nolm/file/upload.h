@@ -3,6 +3,7 @@
 #include <openssl/evp.h>
 
 #include <cstdint>
+#include <cstdio>
 #include <memory>
 #include <string>
 
@@ -26,6 +27,7 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
   void PreProcess() override;
   void Process() override;
   void Complete() override;
+  void OnFinished(const base::ErrorResult& error) override;
 
  private:
   using RequestPtr = std::shared_ptr<Request>;
@@ -40,6 +42,11 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
                          int resends);
   std::int64_t SizeOf(std::int32_t number) const;
 
+  struct Close {
+    void operator()(std::FILE* file) const { std::fclose(file); }
+  };
+
+  std::unique_ptr<std::FILE, Close> file_;
   std::string upload_id_, media_id_;
   std::int64_t fragment_length_ = 0;
   std::int32_t fragments_ = 0, next_ = 0, acknowledged_ = 0;

@@ -108,7 +108,8 @@ class RequestHandler<void> final : public AnswerHandler {
 };
 
 /// For answers that come in parts: the partial ones on the session loop, as they come, then the outcome. Each
-/// function gets the frames too, and any may be empty. When a part didn't read the call fails at its end.
+/// function gets the frames too, and any may be empty. When a part didn't read the call fails at its end,
+/// unless all parts came again.
 template <class T>
 class RawRequestHandler final : public AnswerReader {
  public:
@@ -123,12 +124,12 @@ class RawRequestHandler final : public AnswerReader {
 
   void OnSuccess(const std::shared_ptr<Request>& request,
                  const std::shared_ptr<Response>& response) override {
-    if (std::exchange(part_missing_, false) || !Take(on_success_, request, response))
-      Refuse(request, response);
+    if (damaged_ == response->sending || !Take(on_success_, request, response)) Refuse(request, response);
   }
   void OnPartialSuccess(const std::shared_ptr<Request>& request,
                         const std::shared_ptr<Response>& response) override {
-    if (on_partial_success_ && !part_missing_) part_missing_ = !Take(on_partial_success_, request, response);
+    if (!on_partial_success_ || damaged_ == response->sending) return;
+    if (!Take(on_partial_success_, request, response)) damaged_ = response->sending;
   }
 
  private:
@@ -142,13 +143,12 @@ class RawRequestHandler final : public AnswerReader {
   }
   void Fail(const base::ErrorResult& error, const std::shared_ptr<Request>& request,
             const std::shared_ptr<Response>& response) override {
-    part_missing_ = false;
     if (on_failure_) on_failure_(error, request, response);
   }
 
   const OnAnswer on_success_, on_partial_success_;
   const OnError on_failure_;
-  bool part_missing_ = false;
+  std::int64_t damaged_ = -1;  // the sending of which a part didn't read
 };
 
 }  // namespace nolm::ryx

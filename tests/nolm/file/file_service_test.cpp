@@ -1,9 +1,13 @@
 // Files that go up and come down, on a user agent whose server is played.
 #include "nolm/file/file_service.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <future>
@@ -282,28 +286,75 @@ TEST_F(FileService, WritesThePartsAsTheyCome) {
   EXPECT_EQ(trace->text(), "download 0; ");
 }
 
-TEST_F(FileService, ADamagedFileIsNoSuccess) {
+TEST_F(FileService, WhatIsThereStaysUntilAWholeFileTakesItsPlace) {
   agent->Start(true);
-  const auto few = Download(Path("file"));
-  Ask(0).Reply(200, Part(0, "01234567", 10));
-  EXPECT_TRUE(Hears(few,
-                    "start; 8/10; download_failed_error download file size not match, download_length=10, "
-                    "download_length=8; "));
+  const std::string name(255, 'n');  // as long as one can be
+  Write(name, "old");
+  const auto names = [this] {
+    std::set<std::string> all;
+    for (const auto& entry : std::filesystem::directory_iterator(folder)) all.insert(entry.path().filename());
+    return all;
+  };
+  const std::set<std::string> before = names();
+  const std::string size = "download_failed_error download file size not match, download_length=";
+  const struct {
+    std::string part;
+    int code;
+    std::string last, heard;
+  } cases[] = {{"0123", 500, "\x80", "4/8;  ; "},
+               {"0123", 200, Part(4, "4", 8), "4/8; 5/8; " + size + "8, download_length=5; "},
+               {"0123", 102, Part(4, "456789", 8), "4/8; " + size + "8, download_length=10; "},
+               {"0123", 0, "", "4/8; file_task_cancel_error file service cancel task success; "},
+               {std::string(5000, 'x'), 0, "",
+                "download_failed_error write download file failed, offset=0, errno=27; "}};
+  std::signal(SIGXFSZ, SIG_IGN);
+  const rlimit small{4096, RLIM_INFINITY}, unlimited{RLIM_INFINITY, RLIM_INFINITY};
+  for (const auto& [part, code, last, heard] : cases) {
+    asked.clear();
+    const auto job = Download(Path(name), "id");
+    const Asked request = Ask(0);
+    setrlimit(RLIMIT_FSIZE, &small);  // like a disk that is full
+    request.Reply(102, Part(0, part, 8));
+    EXPECT_TRUE(Eventually([&] { return job->text() != "start; "; }));
+    EXPECT_EQ(Content(name), "old");
+    code == 0 ? agent->CancelFileTask("id") : request.Reply(code, last);
+    EXPECT_TRUE(Hears(job, "start; " + heard));
+    setrlimit(RLIMIT_FSIZE, &unlimited);
+    EXPECT_EQ(Content(name), "old");
+    EXPECT_EQ(names(), before);
+  }
 
+  asked.clear();
+  const auto whole = Download(Path(name));
+  Ask(0).Reply(200, Part(0, "new", 3));
+  EXPECT_TRUE(Hears(whole, "start; 3/3; got 3; "));
+  EXPECT_EQ(Content(name), "new");
+  EXPECT_EQ(names(), before);
+}
+
+TEST_F(FileService, OnlyWhatADeadProcessHasLeftIsRemoved) {
+  agent->Start(true);
+  std::filesystem::create_directory(Path("x"));  // nobody has looked there yet
+  for (const char* name : {"x/.nolm-download-dead", "x/.nolm-download-live", "x/other"}) Write(name, "part");
+  const int live = open(Path("x/.nolm-download-live").c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(flock(live, LOCK_EX), 0);
+  const auto heard = Download(Path("x/file"));
+  Ask(0).Reply(200, Part(0, "", 0));
+  EXPECT_TRUE(Hears(heard, "start; 0/0; got 0; "));
+  EXPECT_EQ(Content("x/.nolm-download-dead"), "none");
+  EXPECT_EQ(Content("x/.nolm-download-live"), "part");
+  EXPECT_EQ(Content("x/other"), "part");
+  close(live);
+}
+
+TEST_F(FileService, ADeviceIsWrittenItself) {
+  agent->Start(true);
   const auto full = Download("/dev/full");
-  Ask(1).Reply(102, Part(0, "0123", 8));
-  Ask(1).Reply(200, Part(4, "4567", 8));
+  Ask(0).Reply(102, Part(0, "0123", 8));
   EXPECT_TRUE(Hears(full, "start; download_failed_error write download file failed, offset=0, errno=28; "));
   EXPECT_TRUE(std::filesystem::exists("/dev/full"));
-
   EXPECT_TRUE(Hears(Download(folder), "start; -1 open download export file failed; "));
   EXPECT_TRUE(std::filesystem::exists(folder));
-
-  const auto refused = Download(Path("file"));
-  Ask(2).Reply(102, Part(0, "0123", 8));
-  Ask(2).Reply(500);
-  EXPECT_TRUE(Hears(refused, "start; 4/8;  ; "));
-  EXPECT_EQ(Content("file"), "none");
 }
 
 TEST_F(FileService, AFileBeginsAnewWithItsRequest) {
@@ -311,6 +362,7 @@ TEST_F(FileService, AFileBeginsAnewWithItsRequest) {
   const auto heard = Download(Path("file"));
   Ask(0).Reply(102, Part(0, "0123", 8));
   ASSERT_TRUE(Eventually([&] { return heard->text() == "start; 4/8; "; }));
+  Ask(0).Reply(102, "damaged");
   Ask(0).link->Close();
   Ask(1).Reply(102, Part(0, "0123", 8));
   Ask(1).Reply(200, Part(4, "4567", 8));
