@@ -154,9 +154,14 @@ void WQXAuthServiceImpl::StartLogin(const Done& done) {
   Post(WQXThreadService::BIZ, [done](WQXAuthServiceImpl& self) { self.LogInNow(done); });
 }
 
+void WQXAuthServiceImpl::EndWait() {
+  if (--waits_ > 0) return;
+  for (const Done& login : std::exchange(late_logins_, {})) LogInNow(login);
+}
+
 void WQXAuthServiceImpl::LogInNow(const Done& done) {
   if (closed_) return;
-  if (logouts_ > 0) return late_logins_.push_back(done);
+  if (waits_ > 0) return late_logins_.push_back(done);
   Log(kInfo, "[auth]StartLogin, uid=", parts_.user.uid);
   std::unique_lock lock(mutex_);
   const SignIn sign_in = sign_in_;
@@ -220,7 +225,7 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   const bool cached =
       token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken;
   // There is none when another connection has had it refused in the meantime.
-  if (cached || logouts_ > 0 || token.accessToken.empty()) return true;
+  if (cached || waits_ > 0 || token.accessToken.empty()) return true;
   Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
   if (cache_.SetAuthToken(parts_.user, token)) cached_token_ = token;
@@ -253,9 +258,9 @@ void WQXAuthServiceImpl::Logout(const Done& done) {
 }
 
 // The tokens leave the disk first, since the application may end before the service has answered. Until
-// `OnLoggedOut` none are written; the requests have them in memory.
+// the end of the wait none are written; the requests have them in memory.
 void WQXAuthServiceImpl::BeginLogout() {
-  ++logouts_;
+  ++waits_;
   cache_.RemoveAuthToken(parts_.user);
   cached_token_ = {};
 }
@@ -279,14 +284,9 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     threads->Post(WQXThreadService::BIZ, weak, [then](WQXAuthServiceImpl& self) {
       Log(kInfo, "[wqx]OnAuthCleaned, uid=", self.parts_.user.uid);
       then();
-      self.OnLoggedOut();
+      self.EndWait();
     });
   });
-}
-
-void WQXAuthServiceImpl::OnLoggedOut() {
-  if (--logouts_ > 0) return;
-  for (const Done& login : std::exchange(late_logins_, {})) LogInNow(login);
 }
 
 void WQXAuthServiceImpl::Kickout(const Done& done) {

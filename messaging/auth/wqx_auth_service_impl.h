@@ -77,9 +77,11 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool IsLocalLogin() const { return is_local_login_; }
   bool IsLoginEnabled() const { return login_enabled_; }
 
-  /// `done` tells of the first registration; the link goes on trying whatever that was. While the user signs
-  /// out it waits, and another logout takes it back.
+  /// `done` tells of the first registration; the link goes on trying whatever that was. A sign-in waits until
+  /// the user's files are open, and while he signs out; another logout takes it back.
   void StartLogin(const Done& done);
+  /// One of these waits is over. The first is the one for the files. On the business thread.
+  void EndWait();
   /// Forgets the tokens, whatever the service says to it: at once on the disk.
   void Logout(const Done& done);
   void Kickout(const Done& done);  // refused: the long link has no call for it
@@ -125,7 +127,6 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool KeepTokens(SignIn sign_in);
   void BeginLogout();
   void Forget(std::function<void()> then);
-  void OnLoggedOut();
   void NotifyLocalLogin();
 
   // On the callback thread
@@ -148,8 +149,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   // On the business thread
   bool local_login_notified_ = false;
   WQXAuthToken cached_token_;
-  int logouts_ = 0;                // under way
-  std::vector<Done> late_logins_;  // wait for their end
+  int waits_ = 1;                  // for the files, and for each logout under way
+  std::vector<Done> late_logins_;  // until then
 
   mutable std::mutex mutex_;  // guards the rest
   SignIn sign_in_ = 1;

@@ -1,19 +1,49 @@
 #include "messaging/engine/wqx_manager_impl.h"
 
 #include <chrono>
+#include <map>
 #include <thread>
 #include <utility>
 
 #include "messaging/engine/long_link_call.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
+#include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
-#include "nolm/base/registry.h"
 
 namespace tessmar::wqx {
 
 using zunaloop::kError;
 using zunaloop::kInfo;
 using zunaloop::Log;
+
+namespace {
+
+/// The files of a user, which one owner has at a time. The next one gets them when this one goes.
+struct Files {
+  ~Files() {
+    if (next) next();
+  }
+  std::function<void()> next;
+};
+
+/// Calls `then` when all who have asked for this user's files before have dropped what they got: inside the
+/// call, or on the last one's thread.
+std::shared_ptr<void> TakeFiles(const std::string& user, std::function<void()> then) {
+  static std::mutex& mutex = *new std::mutex;
+  static auto& last = *new std::map<std::string, std::weak_ptr<Files>>;
+  const auto files = std::make_shared<Files>();
+  std::unique_lock lock(mutex);
+  const auto before = std::exchange(last[user], files).lock();
+  lock.unlock();
+  // Who leaves before his turn keeps his place until it comes.
+  if (before)
+    before->next = [files, then = std::move(then)] { then(); };
+  else
+    then();
+  return files;
+}
+
+}  // namespace
 
 WQXManagerImpl::WQXManagerImpl(WQXUserId id, std::shared_ptr<UserSide> side,
                                std::shared_ptr<WQXThreadService> threads, const Settings& settings,
@@ -66,25 +96,28 @@ void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitMod
   }
   made->auth->Initialize();
 
-  // By folder, who has its files, or had them last
-  static auto& owners = *new nolm::base::Registry<std::string, std::weak_ptr<void>>;
-  const auto before = owners.Find(folder_->path()).value_or(std::weak_ptr<void>());
-  owners.Add(folder_->path(), has_files_);
   // A module that never answers keeps this user waiting, and nobody else.
-  auto start = [weak = weak_from_this(), threads = threads_, before] {
-    threads->Post(WQXThreadService::BIZ, weak,
-                  [before](WQXManagerImpl& self) { self.StartBehind(before, 500); });
+  auto start = [weak = weak_from_this(), threads = threads_] {
+    threads->Post(WQXThreadService::BIZ, weak, [](WQXManagerImpl& self) { self.AwaitFiles(); });
   };
   init_modules ? init_modules(shared_from_this(), std::move(start)) : start();
 }
 
-// Whoever comes back at once may still be leaving, and would hear again what he is just hearing. He waits
-// for five seconds at the most, since a handler may never return.
-void WQXManagerImpl::StartBehind(const std::weak_ptr<void>& before, int patience) {
-  if (ended_ || before.expired() || patience == 0) return Finish(ended_ ? kNoEngine : OpenSync());
-  threads_->Post(
-      WQXThreadService::BIZ, weak_from_this(),
-      [=](WQXManagerImpl& self) { self.StartBehind(before, patience - 1); }, 10);
+// Whoever comes back at once may still be leaving, and would hear again what he is just hearing.
+void WQXManagerImpl::AwaitFiles() {
+  if (ended_) return;
+  files_ =
+      TakeFiles(folder_->data_path() + "/" + UserIdConvert::ConvertToUserId(id_),
+                [weak = weak_from_this(), threads = threads_] {
+                  threads->Post(WQXThreadService::BIZ, weak, [](WQXManagerImpl& self) { self.OpenFiles(); });
+                });
+}
+
+void WQXManagerImpl::OpenFiles() {
+  if (ended_) return;
+  const WQXError error = OpenSync();
+  if (error.code == 0) services()->auth->EndWait();
+  Finish(error);
 }
 
 std::shared_ptr<WQXSyncServiceImpl> WQXManagerImpl::MakeSync(const Services& services,
@@ -143,7 +176,7 @@ void WQXManagerImpl::Close(const Done& done) {
   // and not to callers who are in the middle of a request and hold it too.
   threads_->RunDelayTask(
       WQXThreadService::IO,
-      [services = std::move(services), agent = std::move(agent), files = std::move(has_files_),
+      [services = std::move(services), agent = std::move(agent), files = std::move(files_),
        threads = threads_, uid = id_.uid, done]() mutable {
         if (services && services->sync) services->sync->Close();
         files = nullptr;

@@ -60,7 +60,8 @@ class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_
 
  private:
   std::shared_ptr<WQXSyncServiceImpl> MakeSync(const Services& services, const SyncThreads& threads) const;
-  void StartBehind(const std::weak_ptr<void>& before, int patience);
+  void AwaitFiles();
+  void OpenFiles();
   WQXError OpenSync() const;
   void Finish(const WQXError& error);
   void Close(const Done& done);
@@ -75,7 +76,7 @@ class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_
   std::shared_ptr<const Services> services_;
 
   // On the business thread
-  std::shared_ptr<void> has_files_ = std::make_shared<char>();  // until they are closed
+  std::shared_ptr<void> files_;  // until they are closed
   bool ended_ = false;
   std::function<void(const WQXError& error)> finish_;  // until the user is made or ends
 };

@@ -44,7 +44,8 @@ class WQXModuleEventHandler {
   virtual void OnInitModuleForUser(const WQXUserId& user,
                                    const std::shared_ptr<WQXModuleEventHandlerCallback>& callback,
                                    const std::shared_ptr<WQXServiceProvider>& services) = 0;
-  /// Calls one of the two functions once, on any thread, at once or later.
+  /// Calls one of the two functions once, on any thread, at once or later. The user's sign-ins wait for that,
+  /// so a module must not wait for one before it answers.
   virtual void OnInitModuleForUser(const WQXUserId& user, SuccessFunction on_success,
                                    FailureFunction on_failure,
                                    const std::shared_ptr<WQXServiceProvider>& services) = 0;

@@ -41,7 +41,7 @@ struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_f
     Note(Concat("init ", user.uid,
                 services->GetRpcService() && services->GetSyncService() ? " with all" : ""));
     if (user.uid == "stuck")
-      never = on_success;
+      answer = on_success;
     else
       on_success();
   }
@@ -60,7 +60,20 @@ struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_f
 
   const std::string name;
   Journal& journal;
-  SuccessFunction never;
+  SuccessFunction answer;
+};
+
+/// Notes what is pushed to it.
+struct Handler final : WQXSyncPlusPackageDataHandler {
+  explicit Handler(Journal& journal) : journal(journal) {}
+  std::vector<std::int32_t> OnSupportTypes() override { return {70000}; }
+  std::string OnGetTag() override { return "handler"; }
+  void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend&,
+                  const std::shared_ptr<WQXSyncPlusAck>& ack) override {
+    for (const auto& item : items) journal.Add("pushed " + item.data);
+    ack->OnSuccess();
+  }
+  Journal& journal;
 };
 
 struct HostedEngine : testing::Test, LongLinkWorld {
@@ -164,17 +177,6 @@ TEST_F(HostedEngine, ReportsOnTheCallbackThreadWhereverItIsCalled) {
 }
 
 TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
-  struct Handler final : WQXSyncPlusPackageDataHandler {
-    explicit Handler(Journal& journal) : journal(journal) {}
-    std::vector<std::int32_t> OnSupportTypes() override { return {70000}; }
-    std::string OnGetTag() override { return "handler"; }
-    void OnReceived(const std::vector<WQXSyncData>& items, const WQXSyncDataExtend&,
-                    const std::shared_ptr<WQXSyncPlusAck>& ack) override {
-      for (const auto& item : items) journal.Add("pushed " + item.data);
-      ack->OnSuccess();
-    }
-    Journal& journal;
-  };
   const auto engine = Create();
   engine->RegisterModule(std::make_shared<Module>("room", journal));  // who wants "synca"
   Start(*engine);
@@ -193,6 +195,27 @@ TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
   EXPECT_TRUE(sync->RemoveSyncDataHandler(70, handler));
   WQXEngine::ReleaseWQXEngine();
   EXPECT_FALSE(sync->AddSyncDataHandler(70, handler));
+}
+
+// A user may be had as soon as his making has begun.
+TEST_F(HostedEngine, WhoSignsInWhileHeIsBeingMadeMissesNothing) {
+  const auto engine = Create();
+  const auto module = std::make_shared<Module>("room", journal);
+  engine->RegisterModule(module);
+  Start(*engine);
+  service.Publish("stuck", "one");
+  engine->CreateWQXManager({"stuck", "d"}, {}, nullptr, Failed("make"));
+  journal.With("init stuck", 1);
+  const auto manager = engine->GetWQXManager({"stuck", "d"});
+  EXPECT_TRUE(manager->GetSyncService()->AddSyncDataHandler(70, std::make_shared<Handler>(journal)));
+  manager->GetAuthService()->Login();
+  WQXRunOnThreadWithCB(
+      "[test]", HoldWQXEngine()->GetWQXManagerEx({"stuck", "d"}), [] {}, WQXThreadService::BIZ,
+      [this] { journal.Add("behind the login"); }, WQXThreadService::CB);
+  journal.With("behind the login", 1);
+  EXPECT_TRUE(journal.With("token?").empty()) << "it waits for his store";
+  module->answer();
+  EXPECT_EQ(journal.With("pushed", 1), Lines{"pushed one"});
 }
 
 TEST_F(HostedEngine, ModulesHearOfEveryUserAndServeThoseWhoNeedMoreThanRequests) {
