@@ -12,6 +12,7 @@ using halvern::Later;
 using halvern::Run;
 using halvern::WithoutQueries;
 using nolm::base::TextF;
+using tessmar::room::PluginType;
 using tessmar::room::RoomExtInterface;
 
 namespace {
@@ -53,11 +54,6 @@ void TEQORTC::setConfig(const TEQORTCConfig& config) {
 }
 
 // ---- Joining and leaving ----
-
-std::string TEQORTC::Conference() const {
-  const std::string own = stay_().conference;
-  return own.empty() ? room_->conferenceID() : own;
-}
 
 void TEQORTC::joinChannel() {
   TEQOLogDebug("TEQORTC::joinChannel");
@@ -105,6 +101,8 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
   entry->Call("setAudioOnlyModeEnabled:", config.audioOnlyModeEnabled);
   entry->Call("setVideoDimensions:", config.videoStreamTypeHighDimensions);
   entry->Call("setDualStreamPublished:", config.videoStreamTypeLowPublished);
+  const std::string last = stay_().wanted;
+  if (!last.empty() && last != conference) LeaveEngine(last);  // else it may refuse to join
   KeepLocal("muteLocalMicphone:", localMicphoneOpened_);
   KeepLocal("muteLocalCamera:", localCameraOpened_);
   Report(localCameraOpened_ ? kPreviewStarted : kPreviewStopped);
@@ -112,7 +110,7 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
   Stay before, joining;
   do {
     before = stay_();
-    joining = {conference, true, before.joined};
+    joining = {conference, before.joined};
   } while (stay_.Replace(before, joining) != joining);
   Command("joinChannelWithConfig:", entry);
   if (join == join_) return;
@@ -121,12 +119,14 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
 }
 
 void TEQORTC::JoinEnded(bool succeeded, const std::string& error) {
-  const Stay joining = stay_();
-  if (!joining.joins) return;  // the user has left meanwhile
-  const std::string& conference = joining.conference;
-  const Stay now = succeeded ? Stay{conference, false, true} : Stay{};
-  if (stay_.Replace(joining, now) != now) return;
+  const Stay before = stay_();
+  const std::string& conference = before.wanted;
+  if (conference.empty()) return;  // the user has left meanwhile
+  const Stay now{conference, conference};
+  const bool was_joined = before == now;
   if (succeeded) {
+    if (stay_.Replace(before, now) != now) return;
+    if (!was_joined && !before.joined.empty()) ReportLeave(before.joined, "", "leaveChannel", {}, {});
     Event(TEQORTCEventJoined, {{"conferenceID", conference}});
     const platform::Dict size = config_().videoStreamTypeHighDimensions;
     auto& sample = Sample();
@@ -137,6 +137,7 @@ void TEQORTC::JoinEnded(bool succeeded, const std::string& error) {
     sample.status = 1;
   }
   ReportOf(conference, kJoined, {{"error_code", error.empty() ? "0" : error}, {"error_msg", ""}});
+  if (!succeeded && was_joined) return;  // the engine refuses, as it is there already
   ReportJoinStatus(conference, succeeded, error, localCameraOpened_, localMicphoneOpened_);
   // If the user has left between these lines, the service has heard of that first.
   if (succeeded && stay_() != now)
@@ -152,19 +153,44 @@ void TEQORTC::ReportJoinStatus(const std::string& conference, bool joined, const
       IgnoreAnswer({}), Fails(TEQORTCErrorFailedToReportJoin));
 }
 
-void TEQORTC::Leave(bool for_good) {
-  left_ = Conference();
-  const Stay stay = stay_.Exchange({});
+void TEQORTC::LeaveEngine(const std::string& conference) {
+  left_ = conference;
   if (const auto engine = engine_()) engine->Call("leaveChannel");
-  if (!stay.joined) return;
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {stay.conference, ""},
-                        Then([this](const ReportLeaveStatusRsp&) { Event(TEQORTCEventLeft); }),
-                        [this, self = shared_from_this(), stay, for_good](const std::string& message) {
-                          TEQOLogError("TEQORTC::leaveChannel:TEQORTCFailedToReportLeaveChannelStatus");
-                          if (for_good) return Event(TEQORTCEventLeft);  // he has, whatever the service says
-                          stay_.Replace({}, stay);                       // the next time reports it again
-                          Error(TEQORTCErrorFailedToReportLeave, message);
-                        });
+}
+
+void TEQORTC::Leave(bool for_good) {
+  const Stay stay = stay_.Exchange({});
+  LeaveEngine(stay.wanted.empty() ? room_->conferenceID() : stay.wanted);
+  if (stay.joined.empty()) return;
+  const auto left = [this] { Event(TEQORTCEventLeft); };
+  ReportLeave(stay.joined, "", "leaveChannel", left, [=, this](const std::string& message) {
+    if (for_good) return left();           // he has, whatever the service says
+    stay_.Replace({}, {"", stay.joined});  // the next time reports it again
+    Error(TEQORTCErrorFailedToReportLeave, message);
+  });
+}
+
+// The service refuses it for a conference that has ended, which no message tells: then the user is out of it,
+// too, and there is nothing to report.
+void TEQORTC::ReportLeave(const std::string& conference, const std::string& error, const char* caller,
+                          halvern::OnSuccess left, halvern::OnFailure failed) {
+  const auto fail = [=, self = shared_from_this()](const std::string& message) {
+    TEQOLogError("TEQORTC::%@:TEQORTCFailedToReportLeaveChannelStatus", caller);
+    Run(failed, message);
+  };
+  CallModule<RtcModule>(
+      room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, error},
+      [left, self = shared_from_this()](const ReportLeaveStatusRsp&) { Run(left); },
+      [=, this](const std::string& message) {
+        LookFor(
+            PluginType::RTC,
+            [=, this](const std::string& now) {
+              if (now == conference) return fail(message);
+              room_->conferenceID.Ended(conference);
+              Run(left);
+            },
+            fail);
+      });
 }
 
 void TEQORTC::leaveChannel(bool destroyRTC) {
@@ -187,20 +213,15 @@ void TEQORTC::LeaveEnded(bool succeeded, const std::string& error) {
     Sample().status = 0;
   }
   ReportOf(conference, kLeft, {{"error_code", error.empty() ? "0" : error}, {"error_msg", ""}});
-  if (succeeded || conference.empty()) return;
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, error}, IgnoreAnswer({}),
-      [this, self = shared_from_this()](const std::string& message) {
-        TEQOLogError("TEQORTC::reportLeaveChannelSucceeded:TEQORTCFailedToReportLeaveChannelStatus");
-        Error(TEQORTCErrorFailedToReportLeave, message);
-      });
+  if (!succeeded && !conference.empty())
+    ReportLeave(conference, error, "reportLeaveChannelSucceeded", {}, Fails(TEQORTCErrorFailedToReportLeave));
 }
 
 // ---- Who is in the conference ----
 
 void TEQORTC::addPeers(const std::vector<std::string>& userIDs) {
   if (userIDs.empty()) return TEQOLogError("addRTCPeers error with invalid user id.");
-  AddMembersReq request{.confId = Conference(), .addedCalleeList = {}};
+  AddMembersReq request{.confId = room_->conferenceID(), .addedCalleeList = {}};
   for (const auto& user : userIDs) {
     ConfUserModel& invited = request.addedCalleeList.emplace_back();
     invited.userId = invited.nickname = user;
@@ -215,7 +236,7 @@ void TEQORTC::addPeers(const std::vector<std::string>& userIDs) {
 
 void TEQORTC::removePeers(const std::vector<std::string>& userIDs) {
   if (userIDs.empty()) return TEQOLogError("removeRTCPeers error with invalid user id.");
-  const std::string conference = Conference();
+  const std::string conference = room_->conferenceID();
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::KickMembers, {conference, userIDs},
                         Then([conference, userIDs](const KickMembersRsp&) {
                           ReportOf(conference, kRemoved, {{"user_list", Joined(userIDs)}});
@@ -225,7 +246,8 @@ void TEQORTC::removePeers(const std::vector<std::string>& userIDs) {
 
 void TEQORTC::approveJoiningApplication(bool approve, const std::string& fromPeer) {
   TEQOLogDebug("TEQORTC::approveJoiningApplication(%d, %@)", approve, fromPeer);
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApproveLinkMic, {Conference(), fromPeer, approve},
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApproveLinkMic,
+                        {room_->conferenceID(), fromPeer, approve},
                         Then([this, approve, fromPeer](const ApproveLinkMicRsp&) {
                           if (approve) addPeers({fromPeer});
                         }),
@@ -234,7 +256,7 @@ void TEQORTC::approveJoiningApplication(bool approve, const std::string& fromPee
 
 void TEQORTC::applyForJoining(bool apply) {
   TEQOLogDebug("TEQORTC::applyForJoining(%d)", apply);
-  const std::string conference = Conference();
+  const std::string conference = room_->conferenceID();
   if (conference.empty()) return Error(TEQORTCErrorFailedToApply, "invalid rtc id.");
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::ApplyLinkMic, {conference, apply}, IgnoreAnswer({}),
                         Fails(TEQORTCErrorFailedToApply));
@@ -242,7 +264,7 @@ void TEQORTC::applyForJoining(bool apply) {
 
 void TEQORTC::acceptCall(bool accept) {
   TEQOLogDebug("TEQORTC::acceptCall(%d)", accept);
-  const std::string conference = Conference();
+  const std::string conference = room_->conferenceID();
   ReportOf(conference, kAnswered, {{"apply", accept ? "true" : "false"}});
   ReportJoinStatus(conference, accept, accept ? "" : "reject_invite");
 }
@@ -265,7 +287,7 @@ void TEQORTC::queryCurrentPeerListWithType(
       if (type == TEQORTCPeerListTypeJoined) users.totalCount = static_cast<int>(users.userList.size());
       Run(onSuccess, users);
     };
-    CallModule<RtcModule>(room_->user, call, {Conference(), pageNum, pageSize}, answered,
+    CallModule<RtcModule>(room_->user, call, {room_->conferenceID(), pageNum, pageSize}, answered,
                           [name, onFailure](const std::string& message) {
                             Run(onFailure, TextF("%@ failed when %@", name, message));
                           });
@@ -307,14 +329,16 @@ void TEQORTC::TellOfMute(const char* what, std::int32_t engine_result, bool join
 
 void TEQORTC::muteLocalMicphone(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
   const auto result = OpenLocal("muteLocalMicphone:", localMicphoneOpened_, !mute);
-  TellOfMute("local micphone", result, stay_().joined, &RtcRpcInterface::ReportRtcMute, {Conference(), !mute},
-             std::move(onSuccess), std::move(onFailure));
+  const std::string conference = stay_().joined;
+  TellOfMute("local micphone", result, !conference.empty(), &RtcRpcInterface::ReportRtcMute,
+             {conference, !mute}, std::move(onSuccess), std::move(onFailure));
 }
 
 void TEQORTC::muteLocalCamera(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
   const auto result = OpenLocal("muteLocalCamera:", localCameraOpened_, !mute);
-  TellOfMute("local camera", result, stay_().joined, &RtcRpcInterface::OperateCamera, {Conference(), !mute},
-             std::move(onSuccess), std::move(onFailure));
+  const std::string conference = stay_().joined;
+  TellOfMute("local camera", result, !conference.empty(), &RtcRpcInterface::OperateCamera,
+             {conference, !mute}, std::move(onSuccess), std::move(onFailure));
   Report(mute ? kPreviewStopped : kPreviewStarted);
 }
 
@@ -323,14 +347,14 @@ void TEQORTC::muteRemoteMicphone(bool mute, const std::string& remotePeer, OnSuc
   if (remotePeer.empty() || !room_->IsOwner()) return;
   const auto result = Command("muteRemoteAudioPlaying:remotePeer:", mute, remotePeer).ToInt();
   TellOfMute("remote micphone", static_cast<std::int32_t>(result), true, &RtcRpcInterface::RtcMuteUser,
-             {Conference(), remotePeer, !mute}, std::move(onSuccess), std::move(onFailure));
+             {room_->conferenceID(), remotePeer, !mute}, std::move(onSuccess), std::move(onFailure));
 }
 
 void TEQORTC::muteAllRemoteMicphone(bool mute, OnSuccess onSuccess, OnFailure onFailure) {
   if (!room_->IsOwner()) return;
   const auto result = Command("muteAllRemoteAudioPlaying:", mute).ToInt();
   TellOfMute("all remote micphone", static_cast<std::int32_t>(result), true, &RtcRpcInterface::RtcMuteAll,
-             {Conference(), !mute}, std::move(onSuccess), std::move(onFailure));
+             {room_->conferenceID(), !mute}, std::move(onSuccess), std::move(onFailure));
 }
 
 void TEQORTC::subscribeRemoteVideoStream(bool subscribe, std::int64_t type, const std::string& fromUser) {
@@ -351,8 +375,8 @@ std::int32_t TEQORTC::stopScreenShare() {
 }
 
 void TEQORTC::ShareScreen(bool open) {
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ShareScreen, {Conference(), open}, IgnoreAnswer({}),
-                        [open](const std::string& message) {
+  CallModule<RtcModule>(room_->user, &RtcRpcInterface::ShareScreen, {room_->conferenceID(), open},
+                        IgnoreAnswer({}), [open](const std::string& message) {
                           TEQOLogError("TEQORTC::rtcRpcInterface shareScreenWithBlock:%@ failure(%@)",
                                        open ? "YES" : "NO", message);
                         });

@@ -86,20 +86,20 @@ class TEQORTC final
   /// Numbers what the host has asked for last. An answer that belongs to an older number leads no further, as
   /// the host has left or stopped the relay since.
   using Wish = std::uint64_t;
-  /// The conference that the engine joins or is in; both when it joins once more.
+  /// The conference that the engine was last told to join, until it is told to leave, and the one that the
+  /// user is in as the host knows it. They differ while the user moves on to the room's next one.
   struct Stay {
-    std::string conference;
-    bool joins = false, joined = false;
+    std::string wanted, joined;
     bool operator==(const Stay&) const = default;
   };
-
-  /// The one that the user is in, else the room's.
-  std::string Conference() const;
 
   void GetToken(Wish join, const std::string& conference);
   void EnterConference(Wish join, const std::string& conference, const tessmar::rtc::GetTokenRsp& token);
   /// `for_good`: the user is out whatever the service says.
   void Leave(bool for_good = false);
+  void LeaveEngine(const std::string& conference);
+  void ReportLeave(const std::string& conference, const std::string& error, const char* caller,
+                   OnSuccess left, OnFailure failed);
   void Discard(std::shared_ptr<platform::Object> engine) override;
   void ReportJoinStatus(const std::string& conference, bool joined, const std::string& error,
                         bool camera = false, bool micphone = false);
@@ -149,9 +149,9 @@ class TEQORTC final
   std::atomic<bool> localCameraOpened_ = true, localMicphoneOpened_ = true;  // as the user wants them
   std::atomic<Wish> join_ = 0, relay_ = 0;
   TEQOAtomic<Stay> stay_;
-  TEQOAtomic<std::string> left_;     // the conference that the engine was last told to leave
-  TEQOAtomic<std::string> relayed_;  // the conference that is a live stream too
-  std::atomic<bool> recording_ = false;
+  TEQOAtomic<std::string> left_;      // the conference that the engine was last told to leave
+  TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too
+  TEQOAtomic<std::string> recorded_;  // the one that the service records
 
   std::mutex peers_mutex_;
   std::map<std::string, platform::Dict> peers_;  // what was heard of each last, as event 12 tells it

@@ -9,13 +9,15 @@ using halvern::Later;
 using halvern::Run;
 
 void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
-  if (recording_) return Later(std::move(onFailure), std::string("Recording has been started."));
+  const std::string conference = room_->conferenceID();
+  if (!conference.empty() && recorded_() == conference)
+    return Later(std::move(onFailure), std::string("Recording has been started."));
   if (!room_->IsOwner())
     return Later(std::move(onFailure), std::string("Only the room owner can start recording."));
   CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StartRecord, {Conference(), static_cast<std::int32_t>(resolution)},
-      [this, self = shared_from_this(), recording](const StartRecordRsp&) {
-        recording_ = true;
+      room_->user, &RtcRpcInterface::StartRecord, {conference, static_cast<std::int32_t>(resolution)},
+      [this, self = shared_from_this(), conference, recording](const StartRecordRsp&) {
+        recorded_ = conference;
         Run(recording);
       },
       std::move(onFailure));
@@ -23,7 +25,7 @@ void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onF
 
 void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::startRecording(%d)", resolutionType);
-  const auto started = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+  const auto started = [conference = room_->conferenceID(), onSuccess = std::move(onSuccess)] {
     ReportOf(conference, kRecordingStarted);
     Run(onSuccess);
   };
@@ -39,16 +41,16 @@ void TEQORTC::resumeRecording(std::int64_t resolutionType, OnSuccess onSuccess, 
 void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::pauseRecording");
   CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StopRecord, {Conference()},
+      room_->user, &RtcRpcInterface::StopRecord, {room_->conferenceID()},
       [this, self = shared_from_this(), onSuccess](const StopRecordRsp&) {
-        recording_ = false;
+        recorded_ = "";
         Run(onSuccess);
       },
       std::move(onFailure));
 }
 
 void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
-  const auto stopped = [conference = Conference(), onSuccess = std::move(onSuccess)] {
+  const auto stopped = [conference = room_->conferenceID(), onSuccess = std::move(onSuccess)] {
     ReportOf(conference, kRecordingStopped);
     Run(onSuccess);
   };

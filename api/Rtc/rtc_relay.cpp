@@ -14,7 +14,7 @@ using tessmar::room::RoomExtInterface;
 
 void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
   TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
-  if (room_->left || !room_->IsOwner() || Conference().empty()) return;
+  if (room_->left || !room_->IsOwner() || room_->conferenceID().empty()) return;
   const Wish relay = relay_;
   const auto resolution = static_cast<std::int32_t>(resolutionType);
   WithInstance(room_->liveID, &RoomExtInterface::CreateLive,
@@ -39,7 +39,7 @@ void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resoluti
 void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
                     std::int32_t resolution) {
   if (relay != relay_) return;  // the host has stopped it meanwhile
-  const std::string conference = Conference();
+  const std::string conference = room_->conferenceID();
   const auto started = [this, live, conference, url = detail.pushUrl, published = detail.status == 1] {
     if (published) return Event(TEQORTCEventBypassLiveStarted);
     CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
@@ -74,6 +74,8 @@ void TEQORTC::StopRelay() {
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference},
                         Then([this](const StopLiveStreamRsp&) { Event(TEQORTCEventBypassLiveStopped); }),
                         [this, self = shared_from_this(), conference](const std::string& message) {
+                          if (conference != room_->conferenceID())  // it has ended, and the relay with it
+                            return Event(TEQORTCEventBypassLiveStopped);
                           relayed_.Replace("", conference);  // the next stop tries again
                           Error(TEQORTCErrorFailedToStopBypassLive, message);
                         });
@@ -83,14 +85,14 @@ void TEQORTC::setBypassLiveLayout(std::int64_t layout, const std::vector<std::st
                                   OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::setBypassLiveLayout(%d)", layout);
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetLayout,
-                        {Conference(), userIDs, static_cast<std::int32_t>(layout)},
+                        {room_->conferenceID(), userIDs, static_cast<std::int32_t>(layout)},
                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
 }
 
 void TEQORTC::setCustomBypassLiveLayout(const std::vector<TEQORTCBypassLiveLayoutPeerVideoModel>& peers,
                                         OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::setCustomBypassLiveLayout(%d)", peers.size());
-  SetCustomLayoutReq request{.confId = Conference(), .paneList = {}};
+  SetCustomLayoutReq request{.confId = room_->conferenceID(), .paneList = {}};
   for (const auto& [x, y, width, height, zOrder, userId] : peers)
     request.paneList.push_back({x, y, width, height, zOrder, userId});
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::SetCustomLayout, request,

@@ -203,6 +203,20 @@ class MediaComponent : public Protocol, public platform::Object {
     });
   }
 
+  /// `next` gets what the room has of a plugin by now, or an empty id: some instances come and go without a
+  /// message that names them.
+  void LookFor(const char* plugin, std::function<void(const std::string& id)> next, OnFailure fails) {
+    CallModule<tessmar::room::RoomModule>(
+        room_->user, &tessmar::room::RoomRpcInterface::GetRoomDetail, {room_->id},
+        [plugin, next = std::move(next)](const tessmar::room::GetRoomDetailRsp& detail) {
+          std::string found;
+          for (const auto& instance : detail.pluginInstanceModelList)
+            if (instance.pluginId == plugin) found = instance.instanceId;
+          next(found);
+        },
+        std::move(fails));
+  }
+
   // ---- The engine ----
 
   /// Made when it is first needed. Without its class it is an object that does nothing.

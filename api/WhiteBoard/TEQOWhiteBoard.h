@@ -77,7 +77,8 @@ class TEQOWhiteBoardProtocol {
 
   /// Event 0 or an error. It takes the place of whatever was open.
   virtual void openWithConfig(const TEQOWhiteBoardConfig& config) = 0;
-  virtual void destroy() = 0;                                            // also ends a recording
+  /// Closes it here, and ends a recording. The room keeps its whiteboard.
+  virtual void destroy() = 0;
   virtual std::shared_ptr<platform::Object> whiteboardView() const = 0;  // null until it is open
 
   // The service records what the room's owner has open. One recording runs at a time.

@@ -10,7 +10,7 @@ using namespace tessmar::wb;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using halvern::Later;
-using tessmar::room::RoomModule;
+using tessmar::room::PluginType;
 
 namespace {
 
@@ -71,16 +71,14 @@ void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
 // The owner may have made one since this user came in. Whoever wants it asks: a whole room would ask at once
 // if everybody did when the room changes.
 void TEQOWhiteBoard::Find(const BoardPtr& board) {
-  CallModule<RoomModule>(room_->user, &tessmar::room::RoomRpcInterface::GetRoomDetail, {room_->id},
-                         ThenOn(board,
-                                [this, board](const tessmar::room::GetRoomDetailRsp& detail) {
-                                  for (const auto& plugin : detail.pluginInstanceModelList)
-                                    if (plugin.pluginId == tessmar::room::PluginType::WITHEBOARD)
-                                      room_->whiteboardID = plugin.instanceId;
-                                  if (!room_->whiteboardID().empty()) return Load(board);
-                                  Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);
-                                }),
-                         Fails(TEQOWhiteBoardErrorFailedToOpen));
+  LookFor(PluginType::WITHEBOARD,
+          ThenOn(board,
+                 [this, board](const std::string& found) {
+                   if (found.empty()) return Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);
+                   room_->whiteboardID = found;
+                   Load(board);
+                 }),
+          Fails(TEQOWhiteBoardErrorFailedToOpen));
 }
 
 void TEQOWhiteBoard::Load(const BoardPtr& board) {

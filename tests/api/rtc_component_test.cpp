@@ -90,6 +90,55 @@ class StageTest : public ApiTest {
   }
   Journal& events() { return host_on_stage->events; }
 
+  void JoinOnce() {
+    const auto reports = service.Received(kReportJoin).size();
+    rtc->joinChannel();
+    events().With("1 {\"conferenceID\":\"" + conference, 1);
+    service.WaitFor(kReportJoin, reports + 1);
+  }
+  void HangUp() {
+    const auto ends = events().With("2 {}").size();
+    rtc->leaveChannel(false);
+    events().With("2 {}", ends + 1);
+  }
+  /// Bob, who owns the room, does so, and alice has been told.
+  void EndConference() {
+    As("bob", kDestroy, {{"roomId", "r"}, {"instanceId", conference}});
+    visitor->events.With("instanceId\\\":\\\"" + conference, 1);
+  }
+  void BeginConference() {
+    As("bob", kCreateInstance, {{"roomId", "r"}, {"pluginId", "rtc"}});
+    conference = Instances("rtc").back();
+    visitor->events.With("confId\\\":\\\"" + conference, 1);
+  }
+  /// Alice is a guest in one conference of bob's after the other.
+  void FollowTheOwner() {
+    Come("bob");
+    JoinOnce();
+    EndConference();
+    BeginConference();
+    rtc->applyForJoining(true);
+    service.WaitFor("/r/RtcRyx/applyLinkMic");
+    WaitForAnswers();
+    const Dict page{{"confId", conference}, {"pageIndex", 1}};
+    EXPECT_EQ(As("bob", "/r/RtcRyx/listApplyLinkMicUser", page)["userList"].ToList().size(), 1u);
+    rtc->acceptCall(true);
+    service.WaitFor(kReportJoin, 2);
+    JoinOnce();
+    EXPECT_EQ(As("bob", "/r/RtcRyx/listConfUser", page)["userList"].ToList().size(), 1u);
+    EXPECT_EQ(events().With("2 {}"), Lines());  // she was on stage all the time
+
+    EndConference();
+    HangUp();  // before there is another one
+    BeginConference();
+    JoinOnce();
+    EndConference();
+    BeginConference();
+    HangUp();
+    JoinOnce();
+    EXPECT_EQ(events().With("There is no such thing"), Lines());
+  }
+
   const std::shared_ptr<Visitor> visitor = std::make_shared<Visitor>();
   const std::shared_ptr<CoHost> host_on_stage = std::make_shared<CoHost>();
   std::shared_ptr<TEQORoomChannelProtocol> channel;
@@ -180,6 +229,8 @@ TEST_F(StageTest, TheOwnerBringsAGuestOnStageAndLeavesTheRoom) {
   EXPECT_EQ(visitor->events.Lines(), Lines{"left {}"});
   EXPECT_EQ(events().Lines(), Lines{});
 }
+
+TEST_F(StageTest, AGuestFollowsTheOwnerIntoTheNextConference) { FollowTheOwner(); }
 
 // ---- With an engine that writes down what it is asked ----
 
@@ -503,14 +554,31 @@ TEST_F(RtcComponentTest, RecordsOnce) {
   answers.With("/recordings/" + conference, 1);
 }
 
+TEST_F(RtcComponentTest, ARecordingAndARelayEndWithTheirConference) {
+  Come("alice");
+  Join();
+  rtc->startRecording(1, Done(), Refused());
+  answers.With("done", 1);
+  rtc->startBypassLiveStreaming(1);
+  events().With("4 {}", 1);
+  rtc->leaveChannel(true);
+  events().With("3 {}", 1);
+  rtc->stopBypassLiveStreaming(false);
+  events().With("5 {}", 1);
+  Join();
+  rtc->startRecording(1, Done(), Refused());
+  answers.With("done", 2);
+}
+
 // A host needn't wait for the service between two calls.
 TEST_F(RtcComponentTest, WhatTheRoomHasIsMadeOnceAndEndsWhenTheHostSaysSo) {
   Come("alice");
   rtc->stopBypassLiveStreaming(true);
   events().With("6 {}", 1);
-  rtc->startBypassLiveStreaming(1);
-  rtc->startBypassLiveStreaming(1);
+  service.SetAnswer(kCreateInstance, {"{}", 500, "7", "broken"}, 1);
+  for (int i = 0; i < 3; ++i) rtc->startBypassLiveStreaming(1);
   channel->livePusher()->startLiveStreaming();
+  events().With("1292 (7,broken)", 1);  // for the first, and the next one tries again
   events().With("4 {}", 2);
   service.WaitFor("/r/LiveRyx/getLiveDetail", 3);
   EXPECT_EQ(Instances("live").size(), 1u);
@@ -524,11 +592,65 @@ TEST_F(RtcComponentTest, WhatTheRoomHasIsMadeOnceAndEndsWhenTheHostSaysSo) {
   service.Disturb(kCreateInstance, Reply::kHold);
   rtc->joinChannel();
   rtc->leaveChannel(true);
-  service.WaitFor(kCreateInstance, 3);
+  service.WaitFor(kCreateInstance, 4);
   channel->leaveRoom();
   service.ReleaseReplies();
   service.WaitFor(kDestroy, 4);
   EXPECT_EQ(Instances("rtc"), Lines());
+}
+
+/// An engine that is in one channel at a time, and answers at once.
+struct StrictEngine {
+  using Value = platform::Value;
+
+  StrictEngine() {
+    platform::RegisterClass(
+        kClass,
+        platform::MakeObject({{kCreate, [this](auto&) { return Value(platform::MakeObject(operations)); }}}));
+  }
+
+  std::weak_ptr<platform::Object> component;
+  std::atomic<bool> joined = false;
+  const std::map<std::string, platform::Function> operations{{"setDelegate:",
+                                                              [this](auto& arguments) {
+                                                                component = arguments.at(0).ToObject();
+                                                                return Value();
+                                                              }},
+                                                             {"joinChannelWithConfig:",
+                                                              [this](auto&) {
+                                                                const bool free = !joined.exchange(true);
+                                                                return component.lock()->Call(
+                                                                    kJoinEnded, free, free ? "" : "busy");
+                                                              }},
+                                                             {"leaveChannel", [this](auto&) {
+                                                                joined = false;
+                                                                return Value();
+                                                              }}};
+};
+
+TEST_F(RtcComponentTest, AGuestLeavesTheLastConferenceForTheNext) {
+  StrictEngine strict;
+  FollowTheOwner();
+  EndEngine();
+}
+
+TEST_F(RtcComponentTest, StaysOnStageWhenTheEngineRefusesToJoinAgain) {
+  Come("alice");
+  Join();
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 2);
+  engine.Tell(kJoinEnded, false, "busy");
+  HangUp();
+  EXPECT_EQ(service.Received(kReportJoin).size(), 1u);
+
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 3);
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 4);
+  engine.Tell(kJoinEnded, false, "busy");  // the second one, while the first goes on
+  engine.Tell(kJoinEnded, true, "");
+  events().With("1 {", 2);
+  HangUp();
 }
 
 TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {
