@@ -9,6 +9,7 @@
 #include "nolm/base/text.h"
 #include "nolm/ryx/auth_service.h"
 #include "nolm/ryx/event_loop.h"
+#include "nolm/ryx/local_error.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/push_listener.h"
 
@@ -397,6 +398,9 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
     if (ask) OnTokenExpired(sign_in, 3);
     return;
   }
+  // Files that found no token ask for one, and may do so behind those who have just brought it.
+  using nolm::ryx::ErrorCode, nolm::ryx::ErrorCodeHelper;
+  if (error.code == ErrorCodeHelper::Code(ErrorCode::kNoAuthToken) && !token_.accessToken.empty()) return;
   const std::string refresh_token = token_.refreshToken;
   if (refresh_token.empty()) {
     lock.unlock();

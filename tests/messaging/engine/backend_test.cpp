@@ -119,9 +119,11 @@ TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
   const auto side = std::make_shared<Side>();
   const auto user = MakeUser(*engine, side);
   SignIn(*user, *side);
+  const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
+  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {-1, "-5", ""});
+  EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), "access") << "that one came before the question";
   service.SetTokens("u", "access", "refresh");
   service.Disturb("/r/OAuthI/refreshToken", room_service::Reply::kHold);
-  const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
   for (int connection = 0; connection < 4; ++connection)
     services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""});
   service.WaitFor("/r/OAuthI/refreshToken");
