@@ -3,12 +3,12 @@
 #pragma once
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 
 #include "nolm/base/error_result.h"
 #include "nolm/ryx/job_callbacks.h"
+#include "nolm/ryx/job_records.h"
 #include "nolm/ryx/service_factory.h"
 
 namespace nolm::ryx {
@@ -33,52 +33,7 @@ class AgentService {
   virtual void Clean(const base::ErrorResult& error) = 0;
 };
 
-// ---- Files. The records are the caller's; a service writes back what it finds out. ----
-
-struct FileUploadTask {
-  std::string file_path;  // empty: `content` is uploaded
-  std::string content;
-  std::string biz_type;  // required
-  std::string task_id;   // made when it is empty
-  bool huge_upload = false;
-  std::string pre_text1, pre_text2;
-  std::int32_t pre_number5 = 0, pre_number6 = 0, pre_number11 = 0;  // sent when they are positive
-  std::int32_t pre_number9 = -1, pre_number10 = -1;                 // not sent when they are -1
-  std::map<std::string, std::string> extension;
-
-  std::string content_md5;  // 32 lower-case hexadecimal digits
-  std::string auth_token;
-  std::int64_t start_time = 0;  // steady nanoseconds
-  std::int64_t file_size = 0;
-};
-
-struct FileUploadResult {
-  std::string media_id, auth_media_id;
-  bool flag = false;
-  std::string content_md5;
-};
-
-struct FileDownloadResult {
-  std::int64_t download_length_ = 0;
-  std::string target_file_;  // where the file goes
-  std::string data_;         // the content, when there is no target
-};
-
-struct FileDownloadTask {
-  std::string media_id;
-  std::string download_url;  // when there is no `media_id`
-  std::string biz_type;      // required
-  std::string task_id;       // made when it is empty
-  std::map<std::string, std::string> get_map5, get_map7;
-  FileDownloadResult result;
-
-  std::string auth_token;
-};
-
-struct FileProgress {
-  std::int64_t current_size = 0, total_size = 0;
-  std::string extra;
-};
+// ---- Files ----
 
 using UploadCallbacks = JobCallbacks<FileProgress, FileUploadResult>;
 using DownloadCallbacks = JobCallbacks<FileProgress, FileDownloadResult>;
@@ -102,31 +57,6 @@ class FileServiceInterface : public AgentService {
 // ---- Speech ----
 
 namespace nolm::service {
-
-struct BaseAsrTask {
-  virtual ~BaseAsrTask() = default;
-  std::int32_t type = 0;
-  std::string id;
-};
-
-/// Type 3.
-struct RealtimeTranslateTask : BaseAsrTask {
-  std::int32_t sync_type = 0;
-  std::string biz_type, biz_id;
-  bool option_flag = false;
-  std::string biz_transaction_id;  // may be empty
-  std::int32_t sample_rate = 0, input_format = 0;
-  std::string option_text;
-};
-
-/// One sentence, as far as it is known.
-struct AsrProgress {
-  std::int32_t index = 0;
-  std::string text;
-  bool is_end = false;
-  std::int64_t extra_1 = 0, extra_2 = 0;
-};
-struct AsrResult : AsrProgress {};
 
 /// Speech that becomes text while it is spoken. From any thread; a task is known by its id.
 class AsrInterface : public BaseInterface {
