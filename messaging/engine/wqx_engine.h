@@ -10,6 +10,7 @@
 
 #include "messaging/auth/wqx_auth_service.h"
 #include "messaging/auth/wqx_rpc_service.h"
+#include "messaging/engine/wqx_file_service.h"
 #include "messaging/engine/wqx_log.h"
 #include "messaging/engine/wqx_module.h"
 #include "messaging/engine/wqx_setting_service.h"
@@ -43,6 +44,8 @@ class WQXManager {
   virtual std::shared_ptr<WQXSyncService> GetSyncService() = 0;
   virtual std::shared_ptr<WQXRpcService> GetRpcService() = 0;
   virtual std::shared_ptr<WQXUtService> GetUtService() = 0;
+  virtual std::shared_ptr<WQXFileService> GetFileService() = 0;
+  virtual std::shared_ptr<WQXSpeechService> GetSpeechService() = 0;
 };
 
 class WQXEngineStartListener {
@@ -95,7 +98,8 @@ class WQXEngine {
   virtual void Start(SuccessFunction on_success, FailureFunction on_failure) = 0;
   virtual void SetListener(const std::shared_ptr<WQXEngineListener>& listener) = 0;
   virtual std::vector<WQXUserId> GetUserIds() = 0;
-  /// At most ten at a time. With the parameter "only_need_rpc" the user has sign-in and requests, no more.
+  /// At most ten at a time. With the parameter "only_need_rpc" the user has sign-in, requests, files and
+  /// speech, no more.
   virtual void CreateWQXManager(const WQXUserId& user, const BizParams& params,
                                 const std::shared_ptr<WQXManagerCreateListener>& listener) = 0;
   virtual void CreateWQXManager(const WQXUserId& user, const BizParams& params, OnManager on_success,

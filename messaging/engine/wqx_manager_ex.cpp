@@ -1,6 +1,7 @@
 #include "messaging/engine/wqx_manager_ex.h"
 
 #include "messaging/engine/wqx_db_exception_monitor.h"
+#include "messaging/engine/wqx_file_service_ex.h"
 
 namespace tessmar::wqx {
 
@@ -63,6 +64,14 @@ std::shared_ptr<WQXRpcServiceEx> WQXManagerEx::GetRpcServiceEx() const {
 std::shared_ptr<WQXUtServiceEx> WQXManagerEx::GetUtServiceEx() const {
   return Find<WQXUtServiceEx>(
       [](const auto& all) { return all.usage ? std::make_shared<WQXUtServiceEx>(all.usage) : nullptr; });
+}
+
+std::shared_ptr<WQXFileService> WQXManagerEx::GetFileService() {
+  return Find<WQXFileService>([this](const auto& all) { return MakeFileService(all.link, threads_); });
+}
+
+std::shared_ptr<WQXSpeechService> WQXManagerEx::GetSpeechService() {
+  return Find<WQXSpeechService>([this](const auto& all) { return MakeSpeechService(all.link, threads_); });
 }
 
 std::shared_ptr<XOJRYXServiceImpl> WQXManagerEx::GetRYXService() const {

@@ -66,6 +66,8 @@ class WQXManagerEx final : public WQXManager, public WQXServiceProvider, private
   std::shared_ptr<WQXSyncService> GetSyncService() override { return GetSyncServiceEx(); }
   std::shared_ptr<WQXRpcService> GetRpcService() override { return GetRpcServiceEx(); }
   std::shared_ptr<WQXUtService> GetUtService() override { return GetUtServiceEx(); }
+  std::shared_ptr<WQXFileService> GetFileService() override;
+  std::shared_ptr<WQXSpeechService> GetSpeechService() override;
 
   // For the engine's own parts
   std::shared_ptr<WQXAuthServiceEx> GetAuthServiceEx() const;

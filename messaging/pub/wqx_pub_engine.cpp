@@ -20,6 +20,8 @@ class WQXManagerPub final : public WQXPubManager {
   std::shared_ptr<WQXSyncService> GetSyncService() const override { return manager_->GetSyncService(); }
   std::shared_ptr<WQXRpcService> GetRpcService() const override { return manager_->GetRpcService(); }
   std::shared_ptr<WQXUtService> GetUtService() const override { return manager_->GetUtService(); }
+  std::shared_ptr<WQXFileService> GetFileService() const override { return manager_->GetFileService(); }
+  std::shared_ptr<WQXSpeechService> GetSpeechService() const override { return manager_->GetSpeechService(); }
 
  private:
   const std::shared_ptr<WQXManager> manager_;

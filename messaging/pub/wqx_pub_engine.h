@@ -33,6 +33,8 @@ class WQXPubManager {
   virtual std::shared_ptr<WQXSyncService> GetSyncService() const = 0;
   virtual std::shared_ptr<WQXRpcService> GetRpcService() const = 0;
   virtual std::shared_ptr<WQXUtService> GetUtService() const = 0;
+  virtual std::shared_ptr<WQXFileService> GetFileService() const = 0;
+  virtual std::shared_ptr<WQXSpeechService> GetSpeechService() const = 0;
 };
 
 class WQXPubEngineListener {

@@ -149,6 +149,8 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     if (uid.empty() || token.empty()) return Refuse(401, "40100", "Unknown token");
     User& user = users[uid];
     if (!user.access.empty() && user.access != token) return Refuse(401, "40100", "Unknown token");
+    c.user = uid;
+    if (request.GetHeaderValueByName("subscribe") == "false") return {"\x80"};  // his files have their own
     const std::string device = request.GetHeaderValueByName("did");
     if (Connection* const old = Find(user.connection); old && old != &c) {
       if (user.device == device) {
@@ -160,7 +162,6 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
         old->out += notice.Dumps(true);
       }
     }
-    c.user = uid;
     user.device = device;
     user.connection = c.number;
     (*headers)["reg-sid"] = Concat("session-", c.number);

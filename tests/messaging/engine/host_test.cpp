@@ -15,6 +15,13 @@ namespace {
 using nolm::base::Concat;
 using Lines = std::vector<std::string>;
 
+template <class Model>
+std::string Packed(const Model& model) {
+  std::string bytes;
+  nolm::idl::Pack(model, &bytes);
+  return bytes;
+}
+
 std::string ThreadName() {
   char name[16];
   pthread_getname_np(pthread_self(), name, sizeof(name));
@@ -342,6 +349,162 @@ TEST_F(HostedEngine, WhoSignsOutAndLeavesInOneBreathHasSignedOut) {
   }
 }
 
+// What the service says to files and speech.
+struct UploadBegin {
+  std::string upload, media;
+  std::int64_t fragment = 0;
+};
+struct UploadEnd {
+  std::string checksum, media;
+};
+struct DownloadPart {
+  std::int64_t offset = 0;
+  nolm::idl::Unused two;
+  std::string bytes;
+  std::int64_t total = 0;
+};
+struct StreamBegin {
+  std::string stream, server;
+  std::int32_t fragment = 0;
+};
+struct Sentence {
+  std::int32_t index = 0;
+  std::string text;
+  bool is_end = false;
+  std::int32_t extra_1 = 0, extra_2 = 0;
+  std::string stream;
+  bool is_last = false;
+  std::int32_t sequence = 0;
+};
+
+struct HostedJobs : HostedEngine {
+  HostedJobs() {
+    service.SetAnswer("/r/FileUpload/pre", {Packed(UploadBegin{"upload", "media", 4})});
+    service.SetAnswer("/r/FileUpload/frag", {"\x80"});
+    service.SetAnswer("/r/FileUpload/ci", {Packed(UploadEnd{"sum", "media"})});
+    service.SetAnswer("/r/FileDown/get", {Packed(DownloadPart{0, {}, "hello", 5})});
+    service.SetAnswer("/r/RealTimeSpeechTranslate/pre", {Packed(StreamBegin{"S", "server", 4})});
+    service.SetAnswer("/r/RealTimeSpeechTranslate/frag", {"\x80"});
+    service.SetAnswer("/r/RealTimeSpeechTranslate/commit", {"\x80"});
+    engine = Create();
+    Start(*engine);
+    manager = MakeUser(*engine, {"u", "d"}, {{"only_need_rpc", ""}});
+    files = manager->GetFileService();
+    speech = manager->GetSpeechService();
+    manager->GetAuthService()->Login();
+  }
+
+  /// Each notes what it hears behind a name.
+  SuccessFunction Began(const std::string& name) {
+    return [=, this] { journal.Add(Concat(name, " begins on ", ThreadName())); };
+  }
+  WQXFileService::OnProgress Progress(const std::string& name) {
+    return [=, this](const nolm::ryx::FileProgress& progress) {
+      journal.Add(Concat(name, " ", progress.current_size, "/", progress.total_size, " on ", ThreadName()));
+    };
+  }
+  FailureFunction Fails(const std::string& name) {
+    return [=, this](const WQXError& error) {
+      journal.Add(Concat(name, " fails ", error.code, " ", error.reason, " on ", ThreadName()));
+    };
+  }
+  std::string Upload(const std::string& name, const std::string& id = "") {
+    nolm::ryx::FileUploadTask task;
+    task.biz_type = "im";
+    task.content = "hello";
+    task.task_id = id;
+    return files->Upload(
+        task, Began(name), Progress(name),
+        [=, this](const auto& result) {
+          journal.Add(Concat(name, " is ", result.media_id, " on ", ThreadName()));
+        },
+        Fails(name));
+  }
+  std::string Speak(const std::string& name, const std::string& id = "") {
+    nolm::service::RealtimeTranslateTask task;
+    task.id = id;
+    return speech->CreateStream(
+        task, Began(name),
+        [=, this](const auto& sentence) {
+          journal.Add(Concat(name, " says ", sentence.text, " on ", ThreadName()));
+        },
+        [=, this] { journal.Add(Concat(name, " ends on ", ThreadName())); }, Fails(name));
+  }
+
+  std::shared_ptr<WQXEngine> engine;
+  std::shared_ptr<WQXManager> manager;
+  std::shared_ptr<WQXFileService> files;
+  std::shared_ptr<WQXSpeechService> speech;
+};
+
+TEST_F(HostedJobs, FilesAndSpeechArrive) {
+  EXPECT_FALSE(Upload("up").empty());
+  EXPECT_EQ(journal.With("up ", 4),
+            (Lines{"up begins on xoj.cb", "up 4/5 on xoj.cb", "up 5/5 on xoj.cb", "up is media on xoj.cb"}));
+
+  nolm::ryx::FileDownloadTask task;
+  task.biz_type = "im";
+  task.media_id = "media";
+  task.task_id = "mine";
+  task.result.target_file_ = data.path + "/file";
+  EXPECT_EQ(files->Download(
+                task, Began("down"), Progress("down"),
+                [this](const auto& result) {
+                  journal.Add("down is " + nolm::base::ReadFile(result.target_file_).value_or("nothing"));
+                },
+                Fails("down")),
+            "mine");
+  EXPECT_EQ(journal.With("down ", 3),
+            (Lines{"down begins on xoj.cb", "down 5/5 on xoj.cb", "down is hello"}));
+
+  const std::string id = Speak("speech");
+  speech->SendStreamData(id, "hello", 5, true);
+  service.WaitFor("/r/RealTimeSpeechTranslate/commit");
+  const std::string uri = "/s/biz/real_time_speech_translate";
+  service.Push("u", uri, Packed(Sentence{.index = 1, .text = "hel", .stream = "S", .sequence = 1}));
+  journal.With("hel ", 1);
+  service.Push("u", uri,
+               Packed(Sentence{.index = 1, .text = "hello", .stream = "S", .is_last = true, .sequence = 2}));
+  EXPECT_EQ(journal.With("speech ", 4), (Lines{"speech begins on xoj.cb", "speech says hel on xoj.cb",
+                                               "speech says hello on xoj.cb", "speech ends on xoj.cb"}));
+}
+
+TEST_F(HostedJobs, HaveOneOutcomeEach) {
+  service.Disturb("/r/FileUpload/pre", room_service::Reply::kLose, 3);
+  Upload("first", "a");
+  Upload("second", "a");
+  EXPECT_EQ(journal.With("second", 1), Lines{"second fails 100002  on xoj.cb"});
+  journal.With("first", 1);  // begins with the user's token
+  files->CancelTask("a");
+  EXPECT_EQ(journal.With("first", 2),
+            (Lines{"first begins on xoj.cb", "first fails 100010 file_task_cancel_error on xoj.cb"}));
+  Speak("one", "s");
+  Speak("two", "s");
+  EXPECT_EQ(journal.With("two", 1), Lines{"two fails 100002  on xoj.cb"});
+  speech->CancelStream("s");
+  journal.With("one fails 100010 file_task_cancel_error", 1);
+  files->Upload({}, nullptr, nullptr, nullptr, Fails("nothing"));
+  EXPECT_EQ(journal.With("nothing", 1), Lines{"nothing fails 100002  on xoj.cb"});
+
+  Upload("upload");
+  Speak("speech");
+  journal.With("begins", 4);
+  journal.Clear();
+  engine->ReleaseWQXManager(
+      {"u", "d"}, [this] { journal.Add("left"); }, nullptr);
+  journal.With("left", 1);
+  journal.With("speech f", 1);
+  EXPECT_EQ(journal.Lines(),
+            (Lines{"upload fails 100013  on xoj.cb", "speech fails 100013  on xoj.cb", "left"}));
+  Upload("late");
+  Speak("late");
+  files->CancelTask("a");
+  speech->SendStreamData("s", "x", 1, true);
+  speech->CancelStream("s");
+  EXPECT_EQ(journal.With("late", 2), Lines(2, "late fails 16  on xoj.cb"));
+  EXPECT_FALSE(manager->GetFileService() || manager->GetSpeechService());
+}
+
 struct UsageListener : WQXUtListener {
   explicit UsageListener(Journal& journal) : journal(journal) {}
   void OnSuccessReport(const std::string&, const std::string& point, const WQXUtDimensions&) override {
@@ -459,6 +622,16 @@ TEST_F(HostedEngine, MayBeReleasedAnywhereAndAtAnyTime) {
             [&, user, round](const std::shared_ptr<WQXManager>& manager) {
               ++outcomes;
               if (const auto auth = manager->GetAuthService()) auth->Login();
+              if (const auto files = manager->GetFileService()) {
+                ++calls;
+                files->Upload(
+                    {.content = "x", .biz_type = "im"}, nullptr, nullptr, [&](const auto&) { ++outcomes; },
+                    failure);
+              }
+              if (const auto speech = manager->GetSpeechService()) {
+                ++calls;
+                speech->CreateStream({}, nullptr, nullptr, success, failure);
+              }
               if (const auto rpc = manager->GetRpcService()) {
                 ++calls;
                 rpc->Request(

@@ -17,7 +17,7 @@ namespace tessmar::wqx {
 struct LongLinkWorld {
   LongLinkWorld() {
     nolm::base::Deployment deployment;
-    deployment.longlink_address = service.address();
+    deployment.longlink_address = deployment.file_upload_address = service.address();
     deployment.roots = {service.ca(), rooms.ca()};
     deployment.signing_secrets = {"daily secret", "", "online secret"};
     nolm::base::SetDeployment(deployment);

@@ -36,6 +36,7 @@ TEST(PubEngine, TurnsUidsIntoUsersOfTheApplication) {
   EXPECT_EQ(journal.With("made", 1), std::vector<std::string>{"made u"});
   EXPECT_TRUE(std::filesystem::exists(world.data.path + "/u@d"));
   EXPECT_EQ(engine->GetUserIds(), std::vector<std::string>{"u"});
+  EXPECT_TRUE(engine->GetWQXManager("u")->GetFileService() && engine->GetWQXManager("u")->GetSpeechService());
 
   const auto side = std::make_shared<Side>();
   const auto auth = engine->GetWQXManager("u")->GetAuthService();
