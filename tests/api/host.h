@@ -116,9 +116,12 @@ class RoomTest : public ApiTest {
     Login("alice");
     channel = Enter(visitor);
   }
+  /// Outlasts the answers that have come before.
   void Leave() {
+    const auto before = visitor->events.With("left").size();
+    channel->setDelegate(visitor);
     channel->leaveRoom();
-    visitor->events.With("left", 1);
+    visitor->events.With("left", before + 1);
   }
 
   const std::shared_ptr<Visitor> visitor = std::make_shared<Visitor>();
