@@ -87,7 +87,7 @@ struct Setting {
     std::int64_t job_silence = 60000;      // of a job that goes on, until it is given up
     std::int64_t file_answer = 60000;      // to the announcement and the commit of a file
     std::int64_t file_part = 120000;       // a fragment's answer, and the whole answer to a download
-    std::int64_t speech = 6000;            // each answer to a stream of speech
+    std::int64_t speech = 6000;            // the answer to a stream's beginning; its audio has `job`
   } times;
 };
 

@@ -37,10 +37,10 @@ struct Done {};
 }  // namespace
 
 template <class Answer, class Model>
-void RealtimeTranslate::Send(const char* operation, const Model& model,
+void RealtimeTranslate::Send(const char* operation, std::int64_t timeout, const Model& model,
                              std::function<void(const Answer&)> take) {
   Ask<Answer>(PackRequest(base::Concat("/r/RealTimeSpeechTranslate/", operation), model),
-              {.timeout = Setting::Get()->times.speech,
+              {.timeout = timeout,
                .headers = {{"uip", stream_.sticky_info}}},  // leads to the server that has the stream
               [take](const Answer& answer, const auto&) { take(answer); });
 }
@@ -58,7 +58,8 @@ void RealtimeTranslate::PreProcess() {
                           .sync_type = task_->sync_type,
                           .option_text = task_->option_text};
   if (!task_->biz_transaction_id.empty()) request.biz_transaction_id = task_->biz_transaction_id;
-  Send<PreResponseModel>("pre", request, [this](const PreResponseModel& answer) { OnPreResponse(answer); });
+  Send<PreResponseModel>("pre", Setting::Get()->times.speech, request,
+                         [this](const PreResponseModel& answer) { OnPreResponse(answer); });
 }
 
 void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
@@ -71,7 +72,7 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
   MoveTo(PROCESSING);
 }
 
-// ---- The audio ----
+// ---- The audio. Without a network it may take as long as the whole job. ----
 
 void RealtimeTranslate::TakeAudio(std::string_view audio, bool is_end) {
   if (audio_ended_) return Log(ERROR, ", recv stream data failure, has tag stream eof .");
@@ -100,7 +101,7 @@ void RealtimeTranslate::SendFragment() {
   ++in_flight_;
   Log(INFO, ", frag_seq=", last_fragment_, ", cur_read_size=", fragment.data.size(),
       ", whole.data.size=", audio_.size(), ", cur_frag_num=", in_flight_);
-  Send<Done>("frag", fragment, [this, number = last_fragment_](const Done&) {
+  Send<Done>("frag", Setting::Get()->times.job, fragment, [this, number = last_fragment_](const Done&) {
     --in_flight_;
     Log(INFO, ", frag_seq=", number, " success.");
     MoveTo(PROCESSING);
@@ -111,7 +112,8 @@ void RealtimeTranslate::Commit() {
   if (std::exchange(commit_sent_, true)) return;
   Log(INFO, ", do commit request, biz_transaction=", stream_.biz_transaction_id,
       ", whole.data.size=", audio_.size());
-  Send<Done>("commit", CommitRequestModel{stream_.biz_transaction_id, last_fragment_}, [this](const Done&) {
+  const CommitRequestModel commit{stream_.biz_transaction_id, last_fragment_};
+  Send<Done>("commit", Setting::Get()->times.job, commit, [this](const Done&) {
     Log(INFO, ", commit success, biz_transaction=", stream_.biz_transaction_id);
     MoveTo(PROCESSING);
   });

@@ -61,7 +61,8 @@ class RealtimeTranslate final : public ServiceJob {
   }
 
   template <class Answer, class Model>
-  void Send(const char* operation, const Model& model, std::function<void(const Answer& answer)> take);
+  void Send(const char* operation, std::int64_t timeout, const Model& model,
+            std::function<void(const Answer& answer)> take);
   void OnPreResponse(const PreResponseModel& answer);
   void SendAudio();
   void SendFragment();

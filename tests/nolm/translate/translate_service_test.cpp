@@ -308,6 +308,34 @@ TEST_F(TranslateService, AStreamThatHearsNothingEnds) {
   EXPECT_TRUE(Hears(Create(Task("t")), "start; -3; "));
 }
 
+TEST_F(TranslateService, WhoeverSpeaksKeepsHisStreamAlsoWhenNoTextComes) {
+  Setting::Update([](Setting& setting) { setting.times.job = setting.times.job_silence = 1000; });
+  Start();
+  const auto speaker = Create(Task("speaker")), silent = Create(Task("silent"));
+  for (std::size_t said = 0; silent->text() != "start; -3; "; Asked(++said)) Say("speaker", "abcd");
+  EXPECT_EQ(speaker->text(), "start; ");
+}
+
+TEST_F(TranslateService, AudioAndItsEndWaitForANetwork) {
+  answers = false;
+  Start();
+  const auto heard = Create(Task("t"));
+  Say("t", "abcd");
+  Asked(1);
+  Setting::Update([](Setting& setting) { setting.times.speech = 20; });
+  server.accepts = false;
+  server.link()->Close();
+  Say("t", "efgh", true);
+  EXPECT_TRUE(Hears(Create(Task("late")), "start; -3; ")) << "what has no audio yet waits no longer";
+  answers = server.accepts = true;
+  server.link()->Accept();
+  EXPECT_EQ(Asked(4),
+            "frag up 8301a15302a4616263640300; frag up 8301a15302a4616263640300; "
+            "frag up 8301a15302a4656667680301; commit up 8201a1530201; ");
+  Push(Result(1, "text", 1, true, true));
+  EXPECT_TRUE(Hears(heard, "start; 1.text; success; "));
+}
+
 TEST_F(TranslateService, AudioThatCannotBeKeptEndsTheStream) {
   Start();
   const auto heard = Create(Task("t"));
