@@ -283,6 +283,7 @@ TEST_F(MessagingBackend, ALogoutTakesTheTokensFromTheDiskAtOnce) {
   while (!has_tokens()) std::this_thread::yield();
   service.Disturb("/r/ServerLogin/logout", room_service::Reply::kLose);
   service.Listen(false);
+  side->journal.With("status 0", 1);
   user->Logout(Note(journal, "logged out"));
   while (has_tokens()) std::this_thread::yield();
   service.Listen(true);
