@@ -7,7 +7,8 @@
 
 namespace nolm::base {
 
-/// A host application sets it before the engine starts. The defaults are reserved names that reach nobody.
+/// A host application sets it before the room engine starts, and before it creates a messaging engine. The
+/// defaults are reserved names that reach nobody.
 struct Deployment {
   std::string discovery_host = "discovery.halvern.invalid";
   std::uint16_t discovery_port = 443;
