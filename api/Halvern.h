@@ -4,6 +4,7 @@
 // The host is never called inside a call that it makes, log lines excepted: events, errors and refusals come
 // one after the other on the SDK's main queue, room messages and results on other threads of the SDK, several
 // at once. A callback may call back in; what it throws is logged, and the next event still comes.
+// `TEQORoomEngine::release()` waits until the last of them has run, so call it without a lock that one takes.
 //
 // platform/notification_center.h tells when the network changes ("kTEQOReachabilityBecameWiFiNotification",
 // "…WWAN…", "…Unrechable…"), and platform/system.h takes the name and version of the host application, and

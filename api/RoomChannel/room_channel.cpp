@@ -169,6 +169,7 @@ void TEQORoomChannel::Hear() {
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   if (!ext || !PushedRoom()) return;
   ext->AddListener(roomID_, shared_from_this());
+  if (const auto document = Find<TEQODocument>()) document->Return();
   if (!PushedRoom()) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
 }
 

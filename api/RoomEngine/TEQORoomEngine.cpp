@@ -11,12 +11,14 @@
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
+#include "nolm/base/thread.h"
 #include "nolm/ryx/network_service.h"
 #include "platform/network.h"
 #include "platform/notification_center.h"
 #include "platform/queue.h"
 #include "platform/system.h"
 #include "roomsdk/kqv/kqv_engine.h"
+#include "roomsdk/monitorhub/monitor_hub.h"
 #include "roomsdk/network/chat.h"
 #include "roomsdk/network/doc.h"
 #include "roomsdk/network/live.h"
@@ -133,6 +135,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   std::vector<std::weak_ptr<TEQORoomChannel>> channels_;
   bool starting_ = false;
   std::unique_ptr<Reachability> reachability_;
+  std::recursive_mutex releases_;  // an engine of the host's may call for another
 };
 
 /// Hears of one user's connection. Several may be signed in, so a notice has to tell whose it is.
@@ -227,7 +230,12 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
 }
 
 void TEQORoomEngine::Impl::Release() {
-  for (const auto& channel : Channels()) channel->EndMedia();
+  // In a callback there is no waiting for others: it may be the very one that they wait for.
+  const bool in_callback = nolm::base::on_sdk_thread || platform::MainQueue().IsCurrent();
+  std::unique_lock turn(releases_, std::defer_lock);  // who comes second waits for the same end
+  if (!in_callback) turn.lock();
+
+  for (const auto& channel : Channels()) channel->EndAll();
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});
@@ -238,6 +246,11 @@ void TEQORoomEngine::Impl::Release() {
   KQVEngine::ReleaseKQVEngine();
   TEQOMonitorHubManager::sharedInstance()->finish();
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
+  if (in_callback) return;
+  halvern::WaitFor(platform::MainQueue());
+  halvern::WaitFor(platform::MainQueue());  // a refusal may take two steps there
+  // What was reported on the way has a line in the host's log.
+  if (const auto loop = ::monitorhub::MonitorHubManager::Loop()) halvern::WaitFor(*loop);
 }
 
 // ---- The network ----

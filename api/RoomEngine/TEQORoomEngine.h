@@ -94,6 +94,9 @@ class HALVERN_API TEQORoomEngine {
   /// is offline until it logs in again.
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
+  /// What the user streams, plays and does on stage ends first, in all his rooms; so it does when he is
+  /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same
+  /// components start again.
   void logout(OnSuccess onSuccess, OnFailure onFailure);
   std::string userID() const;
 
@@ -114,8 +117,12 @@ class HALVERN_API TEQORoomEngine {
   void getRoomDetailWithID(const std::string& roomID,
                            std::function<void(const TEQORoomBasicInfo& room)> onSuccess, OnFailure onFailure);
 
-  /// Signs everybody out and ends the engine with its threads. It waits for callbacks that are running, so
-  /// hold no lock that they may take. A later `globalInitOnceWithConfig` starts afresh.
+  /// Signs everybody out and ends the engine with its threads, and before that all that goes on in the rooms.
+  /// When it returns, every callback has run, also events and refusals that were still to come: the host may
+  /// free what they use. That takes as long as they take. So hold no lock that a callback takes; and neither
+  /// a callback nor a media engine that is being destroyed may wait for the thread that releases. Inside a
+  /// callback it doesn't wait, and what was asked before may come later. A later `globalInitOnceWithConfig`
+  /// starts afresh.
   void release();
 
   TEQORoomEngine(const TEQORoomEngine&) = delete;

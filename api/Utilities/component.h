@@ -118,8 +118,8 @@ using RoomCall = network_module_helper::Call<Req, Rsp> tessmar::room::RoomExtInt
 /// thread. The host hears of events through `kEvent` and of errors through `kError`, until the room is left.
 ///
 /// The channel makes it under its lock, so the constructor calls neither host nor engine. Nor is any lock
-/// held when a component calls out later, and nothing waits for the main queue: the host may hold a lock of
-/// its own there.
+/// held when a component calls out later, and nothing waits for the main queue but the engine's release: the
+/// host may hold a lock of its own there.
 template <class Protocol, class Delegate, auto kEvent, auto kError>
 class MediaComponent : public Protocol, public platform::Object {
  public:

@@ -1,6 +1,7 @@
 // How the host hears of events, errors and refusals: on the main queue, in order, and never inside a call
 // that it makes.
 #pragma once
+#include <future>
 #include <memory>
 #include <type_traits>
 #include <utility>
@@ -23,6 +24,15 @@ void Later(Function function, Args... args) {
   if (!function) return;
   platform::MainQueue().Post(
       [function = std::move(function), ... args = std::move(args)] { CallHost([&] { function(args...); }); });
+}
+
+/// Returns when the queue has run what was posted to it before, and holds none of it any more.
+template <class Queue>
+void WaitFor(Queue& queue) {
+  auto last = std::make_shared<std::promise<void>>();
+  const auto gone = last->get_future();  // with the task, also if that is never run
+  queue.Post([last = std::move(last)] {});
+  gone.wait();
 }
 
 /// The host's object that hears what happens. It is held weakly. Copies share it.

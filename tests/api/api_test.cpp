@@ -330,7 +330,8 @@ TEST_F(ApiTest, AKickOutIsOfTheUserWhoWasKickedOut) {
   EXPECT_TRUE(engine.isLogined("alice") && engine.isLogined("bob"));
 }
 
-// A host may hold a lock of its own in every call and every callback, and what it throws is its own affair.
+// A host may hold a lock of its own in every callback and in every call but the release, and what it throws
+// is its own affair.
 TEST_F(ApiTest, NeverCallsTheHostInsideACall) {
   struct Locking : HostWithTokens {
     using HostWithTokens::HostWithTokens;
@@ -353,18 +354,22 @@ TEST_F(ApiTest, NeverCallsTheHostInsideACall) {
     const std::lock_guard lock(mine);
     answers.Add(text);
   };
-  {
-    const std::scoped_lock lock(locking->mutex, mine);
-    engine.globalInitOnceWithConfig(config);
-    engine.loginWithUserID("alice");
-    channel->chat()->sendComment("a", nullptr, nullptr);
-    channel->chat()->sendComment("b", nullptr, [&](std::int64_t, auto& text) { failed(text); });
-    engine.release();
-    channel->updateRoomTitle("title", nullptr, failed);
-    engine.getRoomDetailWithID("r", nullptr, failed);
-    engine.logout([&] { failed("logged out"); }, nullptr);
-    engine.loginWithUserID("alice");
-  }
+  std::unique_lock events(locking->mutex), outcomes(mine);
+  engine.globalInitOnceWithConfig(config);
+  engine.loginWithUserID("alice");
+  channel->chat()->sendComment("a", nullptr, nullptr);
+  channel->chat()->sendComment("b", nullptr, [&](std::int64_t, auto& text) { failed(text); });
+  events.unlock();
+  outcomes.unlock();
+  engine.release();
+  events.lock();
+  outcomes.lock();
+  channel->updateRoomTitle("title", nullptr, failed);
+  engine.getRoomDetailWithID("r", nullptr, failed);
+  engine.logout([&] { failed("logged out"); }, nullptr);
+  engine.loginWithUserID("alice");
+  events.unlock();
+  outcomes.unlock();
   EXPECT_EQ(answers.With("", 4).size(), 4u);
   host->events.With("started", 2);
   host->events.With("logged in", 1);

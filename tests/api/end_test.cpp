@@ -1,6 +1,7 @@
 // What ends with a user's sign-out and with the engine, and what goes on.
 #include <future>
 
+#include "api/Utilities/delegate_slot.h"
 #include "platform/queue.h"
 #include "platform/rtc_engine.h"
 #include "tests/api/engine.h"
@@ -112,6 +113,69 @@ TEST_F(SignOutTest, APlayerThatIsJustStartingDoesNotPlay) {
   blocked.set_value();
   signed_out.get_future().wait();
   EXPECT_EQ(player_engine.calls.Lines(), std::vector<std::string>{});
+}
+
+/// What the callbacks of a host use, which lives no longer than the engine.
+struct Book {
+  void Add(const std::string& line) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));  // the next ones have to wait
+    ++lines_so_far;                                             // before what a sanitizer doesn't see through
+    lines.Add(line);
+  }
+  std::atomic<int> lines_so_far = 0;
+  Journal lines;
+};
+
+struct Reader : TEQORoomEngineDelegate, TEQORoomChannelDelegate, TEQORTCDelegate, TEQOWhiteBoardDelegate {
+  explicit Reader(Book& book) : book(book) {}
+  void onTEQORoomEngineEvent(std::int64_t event, const Dict&) override { Note("engine", event); }
+  void onTEQORoomEngineError(std::int64_t code, const std::string&) override { Note("engine", code); }
+  void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) override { reply({"a", "r"}); }
+  void onLog(const std::string& line) override { book.Add(line); }
+  void onTEQORoomChannelEvent(std::int64_t event, const Dict&) override { Note("room", event); }
+  void onTEQORTCEvent(std::int64_t event, const Dict&) override { Note("stage", event); }
+  void onTEQORTCError(std::int64_t code, const std::string&) override { Note("stage", code); }
+  void onTEQOWhiteBoardEvent(std::int64_t event, const Dict&) override { Note("board", event); }
+  void onTEQOWhiteBoardError(std::int64_t code, const std::string&) override { Note("board", code); }
+  void Note(const std::string& who, std::int64_t what) { book.Add(who + " " + std::to_string(what)); }
+
+  Book& book;
+};
+
+TEST_F(ApiTest, AHostFreesWhatItsCallbacksUseRightBehindTheRelease) {
+  service.SetAnswer("/r/DocRyx/getDoc", {R"({"docType":"pdf"})"});
+  service.SetAnswer("/r/DocRyx/createDocConversionTask", {});  // and nothing comes of it
+  for (int round = 0; round < 10; ++round) {
+    auto book = std::make_unique<Book>();
+    const auto reader = std::make_shared<Reader>(*book);
+    engine.setDelegate(reader);
+    engine.globalInitOnceWithConfig(config);
+    book->lines.With("engine 0", 1);
+    engine.loginWithUserID("alice");
+    book->lines.With("engine 5", 1);
+    const auto channel = engine.getRoomChannelWithRoomID("r");
+    channel->setDelegate(reader);
+    channel->enterRoomWithUserNick("Alice");
+    book->lines.With("room 3", 1);
+    const auto rtc = channel->rtc();
+    rtc->setDelegate(reader);
+    rtc->joinChannel();
+    if (round % 2) book->lines.With("stage 1", 1);
+    const auto board = channel->whiteboard();
+    board->setDelegate(reader);
+    board->openWithConfig({});
+    const auto note = [&book = *book](auto&&...) { book.Add("answer"); };
+    channel->document()->convertDocumentFormat("d", TEQODocumentFormatPNG, note, note);
+    for (int i = 0; i < 100; ++i) {
+      if (i == 50 && round % 2) engine.logout(nullptr, nullptr);
+      service.PushToRoom("r", "chat", 10000, "hello");
+      channel->chat()->sendComment("hello", note, note);  // the room allows one
+      rtc->applyForJoining(true);
+    }
+    engine.release();
+    book = nullptr;
+    for (int step = 0; step < 10; ++step) halvern::WaitFor(platform::MainQueue());  // for what comes too late
+  }
 }
 
 }  // namespace
