@@ -36,12 +36,12 @@ using namespace asio::experimental::awaitable_operators;
 using Clock = std::chrono::steady_clock;
 using wqx::Backend, wqx::BackendUser, wqx::WQXUserId;
 
-wqx::Settings Defaults() {
+wqx::Settings Defaults(wqx::WQXEnvType env_type) {
   const auto deployment = nolm::base::GetDeployment();
   wqx::Settings settings;
   settings.media_hosts = {{1, deployment.media_address}};
   settings.file_upload_server_address = deployment.file_upload_address;
-  settings.env_type = wqx::WQXEnvType::pre_release;
+  settings.env_type = env_type;
   return settings;
 }
 
@@ -315,6 +315,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     std::string told;
     for (;;) {
       co_await discover_.Wait();
+      if (!discovers_) co_return SetEndpoints({});
       EndpointKeyInfo info = key_info_;
       const DiscoveryReply reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
       EndpointList list;
@@ -348,9 +349,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     const bool online = key_info_.env_type == wqx::WQXEnvType::online;
     const bool room = type == KqvEngineType::kRoom;
     wqx::Settings settings = settings_->Get();
-    settings.servers = room ? endpoints_->meta : endpoints_->others;
+    if (discovers_) settings.servers = room ? endpoints_->meta : endpoints_->others;
     std::erase(settings.servers, "");
-    if (!room)  // they come without a scheme, which the long link would take for one without TLS
+    // Discovery names no scheme, which to the long link means a server without TLS.
+    if (discovers_ && !room)
       for (std::string& server : settings.servers) server.insert(0, "tls://");
     if (settings.servers.empty())
       settings.servers = {room     ? nolm::base::Concat(deployment.link_host, ":", deployment.link_port)
@@ -618,12 +620,14 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   }
 
   const EngineOptions options_;
+  const bool discovers_ = options_.backends.contains(KqvEngineType::kRoom);  // else the host names the server
   Event work_, choose_, discover_, end_;
-  const std::shared_ptr<KQVSettingServiceImpl> settings_ =
-      std::make_shared<KQVSettingServiceImpl>(Defaults(), [choose = choose_] { choose.Notify(); });
+  const std::shared_ptr<KQVSettingServiceImpl> settings_ = std::make_shared<KQVSettingServiceImpl>(
+      Defaults(discovers_ ? wqx::WQXEnvType::pre_release : wqx::WQXEnvType::online),
+      [choose = choose_] { choose.Notify(); });
   const std::shared_ptr<wqx::ModuleRegistry> modules_ = std::make_shared<wqx::ModuleRegistry>("[kqv]");
   std::atomic<bool> running_ = false, started_ = false, foreground_ = true;
-  std::atomic<KqvEngineType> type_ = KqvEngineType::kNone;
+  std::atomic<KqvEngineType> type_ = discovers_ ? KqvEngineType::kNone : KqvEngineType::kMessaging;
   std::thread thread_;
   asio::io_context io_{1};
   Users users_{"[kqv]", [](const User& user) { return user.manager->has_place(); }};

@@ -16,14 +16,17 @@ struct TwoBackends : testing::Test, wqx::LongLinkWorld {
   ~TwoBackends() override { KQVEngine::ReleaseKQVEngine(); }
 
   /// An engine that signs Ann in.
-  std::shared_ptr<KQVEngine> Start(const std::string& longlink_address) {
+  std::shared_ptr<KQVEngine> Start(const std::string& longlink_address,
+                                   KqvEngineType type = KqvEngineType::kRoom,
+                                   const std::string& host_address = {}) {
     auto deployment = rooms.deployment();
     deployment.longlink_address = longlink_address;
     nolm::base::SetDeployment(deployment);
-    const auto engine = CreateKQVEngine(KqvEngineType::kRoom, {.login_limit = 200ms, .check_interval = 1ms});
+    const auto engine = CreateKQVEngine(type, {.login_limit = 200ms, .check_interval = 1ms});
     const auto settings = engine->GetSettingService();
     Fill(*settings);
-    settings->SetEnvType(wqx::WQXEnvType::online);
+    settings->SetLonglinkServerAddress(host_address);
+    if (type == KqvEngineType::kRoom) settings->SetEnvType(wqx::WQXEnvType::online);
     settings->SetAuthTokenCallback([](const auto&, const auto& answer, int) {
       answer->OnSuccess({"access", "refresh"});
     });
@@ -54,6 +57,18 @@ TEST_F(TwoBackends, LearnWhereTheServersAreNow) {
   list(another);
   service.Listen(false);
   EXPECT_FALSE(another.WaitFor("/reg").empty());
+}
+
+TEST_F(TwoBackends, MessagingEngineNeedsNoDiscovery) {
+  constexpr auto kMessaging = KqvEngineType::kMessaging;
+  EXPECT_EQ(CreateKQVEngine(kMessaging, {}) ? KQVEngine::GetEngineType() : KqvEngineType::kNone, kMessaging);
+  KQVEngine::ReleaseKQVEngine();
+  Start(service.address(), kMessaging);
+  EXPECT_EQ(service.WaitFor("/reg", 1).size(), 1u);
+  KQVEngine::ReleaseKQVEngine();
+  Start("tls://127.0.0.1:1", kMessaging, service.address());
+  EXPECT_EQ(service.WaitFor("/reg", 2).size(), 2u);
+  EXPECT_TRUE(rooms.Received("/cluster/getEndpoint").empty());
 }
 
 TEST_F(TwoBackends, CarryAUserOneAfterTheOther) {
