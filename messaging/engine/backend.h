@@ -36,8 +36,14 @@ class AuthTokenGotCallback final : public WQXAuthTokenGotCallback {
 /// having received them.
 class UserSide : public WQXAuthListener {
  public:
-  virtual void GetTokens(WQXAuthTokenExpiredReason reason,
-                         nolm::base::Outcome<WQXError, WQXAuthToken> reply) = 0;
+  using Reply = AuthTokenGotCallback::Reply;
+
+  /// The user can't get in without them.
+  virtual void GetTokens(WQXAuthTokenExpiredReason reason, Reply reply) = 0;
+  /// For a user who has some that still serve.
+  virtual void RefreshTokens(WQXAuthTokenExpiredReason reason, Reply reply) {
+    GetTokens(reason, std::move(reply));
+  }
   virtual std::map<std::string, std::string> GetRegHeaders() = 0;  // of all modules
   /// Asked anew for every push. Nothing when it is closed.
   virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;

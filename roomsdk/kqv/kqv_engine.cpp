@@ -76,7 +76,7 @@ std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions opt
   std::unique_lock lock(the.mutex);
   const bool exists = the.engine != nullptr;
   if (!exists && options.backends.contains(type)) {
-    // Only the room service gives way to another backend.
+    // Only the room engine has two roads.
     if (type != KqvEngineType::kRoom)
       std::erase_if(options.backends, [type](const auto& backend) { return backend.first != type; });
     the.engine = KQVEngineProxy::Create(std::move(options));

@@ -14,9 +14,11 @@
 #include "messaging/engine/user_table.h"
 #include "messaging/engine/wqx_engine_impl.h"
 #include "messaging/loop/log_message.h"
+#include "nolm/base/clock.h"
 #include "nolm/base/deployment.h"
 #include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
+#include "nolm/ryx/network_service.h"
 #include "roomsdk/cachedb/localstore.h"
 #include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_discovery.h"
@@ -33,7 +35,7 @@ namespace tessmar::kqv {
 namespace {
 
 using namespace asio::experimental::awaitable_operators;
-using Clock = std::chrono::steady_clock;
+using Clock = nolm::base::TimerClock;
 using wqx::Backend, wqx::BackendUser, wqx::WQXUserId;
 
 wqx::Settings Defaults(wqx::WQXEnvType env_type) {
@@ -191,7 +193,14 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   void SetForeground(bool foreground) {
     foreground_ = foreground;
+    if (foreground) BeginTurnsAnew();
     Add(wqx::Done({}, {}, {}), [this, foreground] { return TellForeground(foreground); });
+  }
+
+  /// What was in vain until now may not be so any more.
+  void BeginTurnsAnew() {
+    turns_begin_anew_ = true;
+    choose_.Notify();
   }
 
   static void LogFailure(std::exception_ptr failure) {
@@ -203,8 +212,15 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // ---- The engine's thread ----
 
   void Run() {
+    auto& network = nolm::ryx::NetworkService::GetInstance();
+    const auto key = reinterpret_cast<std::uintptr_t>(this);
+    network.RegisterListener(key, [weak = weak_from_this()](bool available) {
+      const auto self = available ? weak.lock() : nullptr;
+      if (self) self->BeginTurnsAnew();
+    });
     asio::co_spawn(io_, Live(), LogFailure);
     io_.run();  // until all backends have ended too
+    network.RemoveListener(key);
 
     if (started_) {
       modules_->Notify("engine released", [](auto& module) { module.OnEngineReleased(); });
@@ -312,25 +328,23 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // Runs beside everything else, so that a start needs no network when the last answer is still good.
   awaitable<void> Discover() {
-    std::string told;
     for (;;) {
       co_await discover_.Wait();
       if (!discovers_) co_return SetEndpoints({});
+      const auto next = Clock::now() + options_.login_limit;
       EndpointKeyInfo info = key_info_;
       const DiscoveryReply reply = co_await DiscoverEndpoints(std::move(info), options_.discovery_limit);
       EndpointList list;
       std::string entry;
       const bool found = ParseEndpointFromJson(reply.body, &list);
-      // Whoever runs the application finds in its log why nobody gets in, once for each cause.
-      const std::string problem = found ? "" : reply.problem.empty() ? "it lists no servers" : reply.problem;
-      if (std::exchange(told, problem) != problem && !found)
-        Log(zunaloop::kError,
-            "[KQVEngineProxy] no answer of use from the discovery service, host=", key_info_.discovery_host,
-            ", reason: ", problem);
+      if (!found)
+        Complain(
+            nolm::base::Concat("no answer of use from the discovery service, host=", key_info_.discovery_host,
+                               ", reason: ", reply.problem.empty() ? "it lists no servers" : reply.problem));
       if (found && EndpointJsonSetKeyInfo(reply.body, key_info_, &entry))
         cachedb::LocalStore::GetInstance()->Set(cachedb::defined_key::kDBKeyCacheEndpointList, entry);
       if (found || !endpoints_) SetEndpoints(std::move(list));
-      co_await nolm::base::Sleep(options_.login_limit);
+      co_await nolm::base::SleepUntil(next);
     }
   }
 
@@ -364,56 +378,54 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // ---- The backend ----
 
   awaitable<void> ChooseBackend() {
+    while (!endpoints_) co_await choose_.Wait();
+    type_ = endpoints_->meta.empty() ? KqvEngineType::kMessaging : KqvEngineType::kRoom;
+    if (!options_.backends.contains(type_)) type_ = TypeAfter(type_);
+    for (std::size_t tries = 1; !co_await StartBackend(type_); ++tries) {
+      type_ = TypeAfter(type_);
+      if (tries % options_.backends.size() == 0) co_await nolm::base::Sleep(options_.login_limit);
+    }
     for (;;) {
       UpdateSettings();
-      const Choice choice = Choose(Look());
-      if (choice == Choice::kRoom) co_await StartBackend(KqvEngineType::kRoom);
-      if (choice == Choice::kMessaging) co_await StartBackend(KqvEngineType::kMessaging);
-      if (choice == Choice::kAskAgain) discover_.Notify();
-      if (choice == Choice::kPause) {
-        co_await nolm::base::Sleep(options_.login_limit);
-        failed_.clear();
+      const Turns::Next next = Look();
+      if (next.discover) discover_.Notify();
+      if (!next.change) {
+        co_await choose_.Wait(next.wait);
+        continue;
       }
-      const bool at_once = choice != Choice::kStay && choice != Choice::kAskAgain;
-      if (!at_once) co_await choose_.Wait(trying_since_ ? options_.check_interval : Event::Duration::max());
+      const KqvEngineType other = TypeAfter(type_);
+      bool changed = false;
+      if (other != type_) changed = co_await StartBackend(other);
+      turns_.End(changed, Clock::now());
     }
   }
 
-  Situation Look() {
-    const auto has = [this](KqvEngineType type) {
-      return options_.backends.contains(type) && !failed_.contains(type);
-    };
-    return {.in_use = backend_ ? backend_->type : KqvEngineType::kNone,
-            .has_room = has(KqvEngineType::kRoom),
-            .has_messaging = has(KqvEngineType::kMessaging),
-            .endpoints_known = endpoints_.has_value(),
-            .room_listed = endpoints_ && !endpoints_->meta.empty(),
-            .nobody_gets_in = NobodyGetsIn(),
-            .somebody_was_in = backend_ && backend_->filter->AuthedSeen()};
+  /// The same when there is one backend only.
+  KqvEngineType TypeAfter(KqvEngineType type) const {
+    const auto next = options_.backends.upper_bound(type);
+    return (next == options_.backends.end() ? options_.backends.begin() : next)->first;
   }
 
-  bool NobodyGetsIn() {
-    bool tries = false, in = false;
+  Turns::Next Look() {
+    if (turns_begin_anew_.exchange(false)) turns_.BeginAnew();
+    if (backend_->filter->TakeAuthedSeen()) {  // who got in may have been thrown back since
+      turns_.Look(SignIn::kIn, Clock::now());
+      complaints_.clear();
+    }
+    SignIn furthest = SignIn::kUnwanted;
     for (const auto& [id, user] : users_.Ready()) {
-      if (!backend_ || user->on != backend_) continue;
-      tries |= user->manager->signs_in();
-      in |= user->manager->GetConnectionStatus() == wqx::WQXConnectionStatus::CsAuthed;
+      const bool moves = user->on && user->on != backend_;
+      furthest =
+          std::max(furthest, std::min(user->manager->sign_in(), moves ? SignIn::kHeldUp : SignIn::kIn));
     }
-    tries &= !in;
-    if (!tries)
-      trying_since_.reset();
-    else if (!trying_since_)
-      trying_since_ = Clock::now();
-    return tries && Clock::now() - *trying_since_ >= options_.login_limit;
+    return turns_.Look(furthest, Clock::now());
   }
 
-  // The new backend starts before the old one is let go: one that can't start cuts nobody off.
-  awaitable<void> StartBackend(KqvEngineType type) {
+  // Whether it is in use now. It starts before the one in use is let go: one that can't start cuts nobody
+  // off, and who gets in meanwhile stays.
+  awaitable<bool> StartBackend(KqvEngineType type) {
     const bool room = type == KqvEngineType::kRoom;
-    if (backend_)
-      Log(zunaloop::kInfo, "[KQVEngineProxy] backend fallback to wqx");
-    else
-      type_ = type;
+    if (backend_ && !room) Log(zunaloop::kInfo, "[KQVEngineProxy] backend fallback to wqx");
     const auto next = std::make_shared<Running>(*this, options_.backends.at(type).make(), type);
     next->settings = SettingsFor(type);
     next->backend->Use(next->settings);
@@ -424,20 +436,28 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     next->backend->Start(Into(answer));
     const std::optional<WQXError> error = co_await answer.Wait(options_.create_limit);
     if (!error || error->code != 0) {
-      if (running_) Log(zunaloop::kError, "[KQVEngineProxy] the backend didn't start");
-      trying_since_.reset();  // the one in use gets its time again
-      if (!backend_) failed_.insert(type);
-    } else if (!backend_ || backend_->filter->DisableListenerIfNotAuthed()) {
-      Use(next);
+      Complain(error ? Describe("a backend doesn't start", *error) : "a backend doesn't answer its start");
+      co_return false;
     }
+    if (backend_ && !backend_->filter->DisableListenerIfNotAuthed()) co_return false;
+    Use(next);
+    co_return true;
+  }
+
+  // Whoever runs the application finds in its log why nobody gets in, once for each cause.
+  void Complain(const std::string& cause) {
+    if (!running_) return;
+    Log(complaints_.insert(cause).second ? zunaloop::kError : zunaloop::kInfo, "[KQVEngineProxy] ", cause);
+  }
+  static std::string Describe(const char* what, const WQXError& error) {
+    return nolm::base::Concat(what, ", code=", error.code, ", reason: ", error.reason,
+                              error.developerMessage);
   }
 
   void Use(std::shared_ptr<Running> next) {
     if (next && !foreground_) next->backend->SetForeground(false);
     if (next) type_ = next->type;
     backend_.swap(next);
-    failed_.clear();
-    trying_since_.reset();
     {
       std::lock_guard lock(mutex_);
       clock_ = backend_ ? backend_->backend : nullptr;
@@ -579,7 +599,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // Does nothing when there is nothing to be done.
   void Join(const UserPtr& user) {
-    if (!backend_ || user->on || user->joins || user->refused || user->leaves || !user->manager->has_place())
+    if (!backend_ || user->on || user->joins || user->refused || user->leaves ||
+        !user->manager->wants_backend())
       return;
     UpdateSettings();  // the modules may just have added to them
     user->joins = true;
@@ -626,7 +647,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       Defaults(discovers_ ? wqx::WQXEnvType::pre_release : wqx::WQXEnvType::online),
       [choose = choose_] { choose.Notify(); });
   const std::shared_ptr<wqx::ModuleRegistry> modules_ = std::make_shared<wqx::ModuleRegistry>("[kqv]");
-  std::atomic<bool> running_ = false, started_ = false, foreground_ = true;
+  std::atomic<bool> running_ = false, started_ = false, foreground_ = true, turns_begin_anew_ = false;
   std::atomic<KqvEngineType> type_ = discovers_ ? KqvEngineType::kNone : KqvEngineType::kMessaging;
   std::thread thread_;
   asio::io_context io_{1};
@@ -640,10 +661,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // The engine's thread alone has these:
   Task task_;  // the one that runs
   EndpointKeyInfo key_info_;
-  std::optional<EndpointList> endpoints_;          // once they are known, or known to be none
-  std::shared_ptr<Running> backend_;               // the one in use
-  std::set<KqvEngineType> failed_;                 // to start, a moment ago
-  std::optional<Clock::time_point> trying_since_;  // while somebody tries to get in where nobody is
+  std::optional<EndpointList> endpoints_;  // once they are known, or known to be none
+  std::shared_ptr<Running> backend_;       // the one in use
+  Turns turns_{options_};
+  std::set<std::string> complaints_;  // since somebody got in last
 };
 
 }  // namespace

@@ -1,5 +1,5 @@
-// The engine that the application gets. It chooses a backend, leaves it when nobody gets in there, and keeps
-// everything that the application has given it.
+// The engine that the application gets. While somebody wants in and nobody is in, its backends take turns; it
+// keeps everything that the application has given it.
 #pragma once
 #include <chrono>
 #include <functional>
@@ -24,10 +24,11 @@ struct EngineOptions {
   std::map<KqvEngineType, BackendKind> backends = DefaultBackends();
 
   Time discovery_limit{4000};  // for each of three attempts: look-up 1 s, the rest 3 s
-  Time login_limit{10000};     // from the first login on; then the room service gives way to the long link
-  Time check_interval{1000};
-  Time create_limit{30000};  // for a backend to start, and to end
-  Time release_limit{5000};  // for it to sign a user out, and to let one go
+  Time login_limit{10000};     // for somebody to get in; then it's the other backend's turn
+  Time request_limit{60000};   // the same where somebody was in: as long as a request waits
+  Time longest_turn{300000};   // while no backend lets anybody in
+  Time create_limit{30000};    // for a backend to start, and to end
+  Time release_limit{5000};    // for it to sign a user out, and to let one go
 
   static decltype(backends) DefaultBackends();
 };

@@ -21,9 +21,9 @@ bool AuthListenerFilter::Admit(bool authed) {
   return true;
 }
 
-bool AuthListenerFilter::AuthedSeen() const {
+bool AuthListenerFilter::TakeAuthedSeen() {
   std::lock_guard lock(mutex_);
-  return authed_seen_;
+  return std::exchange(authed_seen_, false);
 }
 
 bool AuthListenerFilter::DisableListenerIfNotAuthed() {
@@ -33,19 +33,24 @@ bool AuthListenerFilter::DisableListenerIfNotAuthed() {
 
 // ---- What a backend sees of the user ----
 
-class KQVManagerProxy::Side final : public wqx::UserSide {
+class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_shared_from_this<Side> {
  public:
   Side(std::weak_ptr<KQVManagerProxy> manager, std::shared_ptr<AuthListenerFilter> filter)
       : manager_(std::move(manager)), filter_(std::move(filter)) {}
 
   void Close() { closed_ = true; }
   WQXConnectionStatus status() const { return status_; }
+  SignIn sign_in() const {
+    if (status_ == WQXConnectionStatus::CsAuthed) return SignIn::kIn;
+    return tokens_ == Tokens::kOwed ? SignIn::kHeldUp : SignIn::kTries;
+  }
 
   void OnConnectionStatusChanged(WQXConnectionStatus status) override {
-    if (closed_ || !filter_->Admit(status == WQXConnectionStatus::CsAuthed)) return;
+    const bool authed = status == WQXConnectionStatus::CsAuthed;
+    if (closed_ || !filter_->Admit(authed)) return;
     status_ = status;
-    const auto manager = status == WQXConnectionStatus::CsUnconnected ? manager_.lock() : nullptr;
-    if (manager) manager->wanted_();
+    if (authed) tokens_ = Tokens::kNotAsked;
+    if (authed || status == WQXConnectionStatus::CsUnconnected) Wake();
     Tell([status](WQXAuthListener& listener) { listener.OnConnectionStatusChanged(status); });
   }
   void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
@@ -68,13 +73,17 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
     Pass([&cookie](WQXAuthListener& listener) { listener.OnMainServerCookieRefresh(cookie); });
   }
 
-  void GetTokens(wqx::WQXAuthTokenExpiredReason reason,
-                 nolm::base::Outcome<WQXError, wqx::WQXAuthToken> reply) override {
+  void GetTokens(wqx::WQXAuthTokenExpiredReason reason, Reply reply) override {
+    auto before = Tokens::kNotAsked;
+    if (tokens_.compare_exchange_strong(before, Tokens::kOwed)) Wake();
+    RefreshTokens(reason, std::move(reply));
+  }
+  void RefreshTokens(wqx::WQXAuthTokenExpiredReason reason, Reply reply) override {
     const auto manager = closed_ ? nullptr : manager_.lock();
     const auto ask = manager ? manager->shared_.settings->GetAuthTokenCallback() : nullptr;
     if (!ask) return void(reply.Fail(kErrorKQVManagerNormalFail));
     nolm::base::Guarded("the application's token provider", [&] {
-      ask(manager->user_.uid, std::make_shared<wqx::AuthTokenGotCallback>(std::move(reply)), reason);
+      ask(manager->user_.uid, std::make_shared<Answer>(shared_from_this(), std::move(reply)), reason);
     });
   }
   std::map<std::string, std::string> GetRegHeaders() override {
@@ -92,6 +101,26 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
   }
 
  private:
+  /// Whether the application has the next word. Tokens that the service refuses are no reason to wait for it
+  /// again: that is one way of not getting in.
+  enum class Tokens { kNotAsked, kOwed, kGiven };
+
+  /// The application's answer on its way to the backend.
+  struct Answer final : wqx::WQXAuthTokenGotCallback {
+    Answer(std::shared_ptr<Side> side, Reply reply) : side(std::move(side)), backend(std::move(reply)) {}
+    void OnSuccess(const wqx::WQXAuthToken& token) override {
+      if (!token.accessToken.empty() && side->tokens_.exchange(Tokens::kGiven) == Tokens::kOwed) side->Wake();
+      backend.OnSuccess(token);
+    }
+    void OnFailure(std::int32_t code, const std::string& reason) override { backend.OnFailure(code, reason); }
+
+    const std::shared_ptr<Side> side;
+    wqx::AuthTokenGotCallback backend;
+  };
+
+  void Wake() {
+    if (const auto manager = manager_.lock()) manager->wanted_();
+  }
   template <class Event>
   void Pass(Event event) {
     if (!closed_ && filter_->Admit()) Tell(event);
@@ -108,14 +137,21 @@ class KQVManagerProxy::Side final : public wqx::UserSide {
   const std::weak_ptr<KQVManagerProxy> manager_;
   const std::shared_ptr<AuthListenerFilter> filter_;
   std::atomic<bool> closed_ = false;
+  std::atomic<Tokens> tokens_ = Tokens::kNotAsked;  // since the user was in last
   std::atomic<WQXConnectionStatus> status_ = WQXConnectionStatus::CsUnconnected;
 };
 
 // ---- For the engine ----
 
-bool KQVManagerProxy::signs_in() {
+bool KQVManagerProxy::wants_backend() {
   std::lock_guard lock(mutex_);
-  return login_;
+  return has_place_ && !kicked_out_;
+}
+
+SignIn KQVManagerProxy::sign_in() {
+  std::lock_guard lock(mutex_);
+  if (!Wanted()) return SignIn::kUnwanted;
+  return side_ ? side_->sign_in() : SignIn::kTries;
 }
 
 KQVManagerProxy::Ended KQVManagerProxy::TakeEnded() {
@@ -134,7 +170,7 @@ void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
   std::unique_lock lock(mutex_);
   // A sign-out has closed the side while the backend made the user, who then needs another one.
   (side_ ? carrier_ : signed_out_) = carrier;
-  const bool login = side_ && login_;
+  const bool login = side_ && Wanted();
   lock.unlock();
   if (login) carrier->Login();
 }

@@ -11,6 +11,7 @@
 #include "messaging/engine/module_registry.h"
 #include "messaging/sync/sync_receivers.h"
 #include "nolm/base/registry.h"
+#include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
 
@@ -22,13 +23,13 @@ class AuthListenerFilter {
  public:
   /// Whether an event may pass.
   bool Admit(bool authed = false);
-  /// Whether anybody has ever been authenticated.
-  bool AuthedSeen() const;
-  /// Disables it and returns true, unless somebody has been authenticated.
+  /// Whether anybody has been authenticated since the last time that this was asked.
+  bool TakeAuthedSeen();
+  /// Disables it and returns true, unless somebody has been authenticated since then.
   bool DisableListenerIfNotAuthed();
 
  private:
-  mutable std::mutex mutex_;
+  std::mutex mutex_;
   bool authed_seen_ = false, disabled_ = false;
 };
 
@@ -45,7 +46,8 @@ class KQVManagerProxy final : public KQVManagerEx,
                               public wqx::WQXAuthService,
                               public std::enable_shared_from_this<KQVManagerProxy> {
  public:
-  /// `wanted` is called when the application wants something new, and when the connection is lost.
+  /// `wanted` is called when the application wants something new, and when the user has got further on his
+  /// way in or been thrown back.
   KQVManagerProxy(wqx::WQXUserId user, SharedByUsers shared, std::function<void()> wanted)
       : user_(std::move(user)), shared_(std::move(shared)), wanted_(std::move(wanted)) {}
 
@@ -54,8 +56,9 @@ class KQVManagerProxy final : public KQVManagerEx,
   /// Whether the user takes one of the places on a backend: from a creation to the next sign-out.
   bool has_place() const { return has_place_; }
   void TakePlace() { has_place_ = true; }
-  /// Whether the application wants the user signed in.
-  bool signs_in();
+  /// Whether a backend is to have the user: who was kicked out first has to sign in again.
+  bool wants_backend();
+  SignIn sign_in();
 
   struct Ended {
     std::vector<wqx::Done> logouts;  // their outcomes are due
@@ -105,7 +108,10 @@ class KQVManagerProxy final : public KQVManagerEx,
   /// None while the user is on no backend, or isn't wanted there any more.
   std::shared_ptr<wqx::BackendUser> SignedIn();
   void OnKickedOut();
-  void LeaveCarrier();  // with the lock
+
+  // With the lock
+  bool Wanted() const { return login_ && !kicked_out_; }
+  void LeaveCarrier();
 
   const wqx::WQXUserId user_;
   const SharedByUsers shared_;

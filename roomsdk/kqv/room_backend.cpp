@@ -184,6 +184,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
   const std::shared_ptr<nolm::base::TaskLoop> ending_;
   const std::shared_ptr<Calls> calls_ = std::make_shared<Calls>();
   std::atomic<bool> local_login_due_ = false;  // the side hasn't heard of this sign-in's success yet
+  bool lacks_tokens_ = false;                  // the link can't go on without; on its callback thread
   std::mutex tokens_mutex_;
   bool logs_in_ = false;
   bool signed_out_ = false;  // or kicked out
@@ -252,6 +253,7 @@ void RoomUser::End(wqx::Done done) {
 }
 
 void RoomUser::OnState(TanvelLinkState state) {
+  lacks_tokens_ = state == TanvelLinkState::kGettingToken;
   if (state < TanvelLinkState::kDisconnected) return;  // it is still getting its tokens
   const auto status = WQXConnectionStatus(int(state) - int(TanvelLinkState::kDisconnected));
   side_->OnConnectionStatusChanged(status);
@@ -276,8 +278,8 @@ void RoomUser::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
     if (const auto self = weak.lock()) self->KeepTokens(std::move(tokens));
     on_success(token.accessToken, token.refreshToken);
   };
-  side_->GetTokens(kNeeded,
-                   {got, [on_failure = std::move(on_failure)](const WQXError&) { on_failure(); }, {}});
+  const auto ask = lacks_tokens_ ? &wqx::UserSide::GetTokens : &wqx::UserSide::RefreshTokens;
+  (*side_.*ask)(kNeeded, {got, [on_failure = std::move(on_failure)](const WQXError&) { on_failure(); }, {}});
 }
 
 // The lock keeps a late answer from bringing back what a sign-out has deleted.

@@ -218,8 +218,7 @@ TEST(FallbackRounds, LeaveNothingBehind) {
 
   for (int round = 0; round < 50; ++round) {
     kqv::EngineOptions options;
-    options.login_limit = 50ms;
-    options.check_interval = 10ms;
+    options.login_limit = round % 2 ? 50ms : 400ms;  // a slow machine needs some time to get in
     const auto engine = kqv::CreateKQVEngine(KqvEngineType::kRoom, options);
     const auto settings = engine->GetSettingService();
     settings->SetDataPath(data.path);

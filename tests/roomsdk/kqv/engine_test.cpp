@@ -8,6 +8,7 @@
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
+#include "nolm/ryx/network_service.h"
 #include "platform/queue.h"
 #include "roomsdk/cachedb/localstore.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
@@ -110,6 +111,7 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
         : backend(std::move(backend)), side(std::move(side)) {}
     void Login() override {
       backend->journal.Add("fake: login");
+      if (!backend->lets_in) return;
       side->OnConnectionStatusChanged(WQXConnectionStatus::CsAuthed);
       side->OnLocalLogin();
     }
@@ -144,7 +146,7 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
   void End(wqx::Done done) override { Answer("fake: ends", done); }
 
   Journal& journal;
-  bool starts = true, answers = true, makes = true;
+  bool starts = true, answers = true, makes = true, lets_in = true;
   std::function<void()> make;
   std::vector<wqx::Done> unanswered;
   std::string server;
@@ -423,7 +425,6 @@ TEST_F(Engine, TriesEveryEndpointAndAsksForOthersWhenNoneLetsAnybodyIn) {
   EngineOptions options;
   options.backends.erase(KqvEngineType::kMessaging);
   options.login_limit = 300ms;
-  options.check_interval = 20ms;
   options.backends[KqvEngineType::kRoom].make = [] {
     return std::make_shared<RoomBackend>(tanvel_client::TanvelLinkParam{.min_reconnect_interval = 10ms});
   };
@@ -448,7 +449,6 @@ TEST_F(Engine, AsksNoMoreWhenNobodyWantsToGetIn) {
   EngineOptions options;
   options.backends.erase(KqvEngineType::kMessaging);
   options.login_limit = 50ms;
-  options.check_interval = 10ms;
   service_.RefuseRegistrations(401, 1000);
   const auto auth = Manager(*Started(options), "ann")->GetAuthService();
   auth->Login();
@@ -463,7 +463,6 @@ TEST_F(Engine, AsksNoMoreWhenNobodyWantsToGetIn) {
 TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
   EngineOptions options;
   options.login_limit = 300ms;
-  options.check_interval = 20ms;
   options.backends[KqvEngineType::kMessaging] = {
       [this] { return std::make_shared<FakeBackend>(journal_); },
       [this](const auto&, const WQXUserId& user) { journal_.Add("fake: forgets " + user.uid); }};
@@ -514,7 +513,6 @@ TEST_F(Engine, FallsBackWithEverythingThatItWasGiven) {
 TEST_F(Engine, StaysWhereItIsWhenTheOtherBackendCannotStart) {
   EngineOptions options;
   options.login_limit = 100ms;
-  options.check_interval = 10ms;
   options.backends[KqvEngineType::kRoom].make = [] {
     return std::make_shared<RoomBackend>(tanvel_client::TanvelLinkParam{.min_reconnect_interval = 10ms});
   };
@@ -535,12 +533,33 @@ TEST_F(Engine, StaysWhereItIsWhenTheOtherBackendCannotStart) {
   EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kRoom);
 }
 
+// When nobody has got in for long, a backend keeps its turn for long too, unless there is news.
+TEST_F(Engine, TriesBothBackendsQuicklyInAnotherNetwork) {
+  const auto make = [this] {
+    const auto backend = std::make_shared<FakeBackend>(journal_);
+    backend->lets_in = false;
+    return backend;
+  };
+  EngineOptions options;
+  options.login_limit = 1ms;
+  options.backends = {{KqvEngineType::kRoom, {make}}, {KqvEngineType::kMessaging, {make}}};
+  const auto engine = Started(options);
+  Manager(*engine, "ann")->GetAuthService()->Login();
+  const std::function<void()> news[] = {[&] { engine->OnAppWillEnterForeground(); },
+                                        [] { nolm::ryx::NotifyNetworkChange(true); }};
+  for (const auto& tell : news) {
+    ASSERT_TRUE(journal_.WaitFor("fake: login", 20));
+    journal_.Clear();
+    tell();
+    EXPECT_TRUE(journal_.WaitFor("fake: login", 8)) << "eight more old turns take half a minute";
+  }
+}
+
 // What an application does in a callback may need the engine, while the engine may be waiting for the
 // callback.
 TEST_F(Engine, NeverWaitsForAListenerThatWaitsForIt) {
   EngineOptions options;
   options.login_limit = 100ms;
-  options.check_interval = 10ms;
   options.backends[KqvEngineType::kMessaging].make = [this] {
     return std::make_shared<FakeBackend>(journal_);
   };
@@ -613,6 +632,33 @@ TEST_F(Engine, LetsAUserInAgainWhoWasKickedOut) {
   ASSERT_TRUE(journal_.WaitFor("kickout bye"));
   auth->Login();
   EXPECT_TRUE(journal_.WaitFor("login", 2));
+}
+
+// Nobody signs such a user in but the application: no other backend, and no other server.
+TEST_F(Engine, LeavesAUserAloneWhoWasKickedOut) {
+  EngineOptions options;
+  options.request_limit = 50ms;
+  options.backends[KqvEngineType::kMessaging].make = [this] {
+    return std::make_shared<FakeBackend>(journal_);
+  };
+  const auto engine = Started(options);
+  const auto ann = LoggedIn(*engine, "ann")->GetAuthService();
+  service_.KickOut("ann", "bye");
+  ASSERT_TRUE(journal_.WaitFor("kickout bye"));
+  const auto questions = service_.Received("/cluster/getEndpoint").size();
+  std::this_thread::sleep_for(300ms);
+  EXPECT_EQ(service_.Received("/cluster/getEndpoint").size(), questions);
+  EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kRoom);
+
+  service_.RefuseRegistrations(401, 1000);
+  const auto bob = Manager(*engine, "bob")->GetAuthService();
+  bob->Login();
+  ASSERT_TRUE(journal_.WaitFor("fake: login"));
+  bob->Logout(Tell("out"), nullptr);
+  ASSERT_TRUE(journal_.WaitFor("out"));
+  EXPECT_EQ(journal_.Count("fake: login"), 1u);
+  ann->Login();
+  EXPECT_TRUE(journal_.WaitFor("fake: login", 2));
 }
 
 TEST_F(Engine, LetsAUserInWhoSignedOutWhileTheBackendMadeHim) {
@@ -791,7 +837,7 @@ TEST_F(Engine, EndsAnywhereAtAnyTime) {
     const bool outside = place > 2;
     EngineOptions options;
     if (outside && round % 3 == 0) {
-      options.login_limit = options.check_interval = 1ms;
+      options.login_limit = 1ms;
       options.backends[KqvEngineType::kMessaging].make = [this] {
         return std::make_shared<FakeBackend>(journal_);
       };

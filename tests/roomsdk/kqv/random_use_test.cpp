@@ -29,8 +29,7 @@ class Host : public std::enable_shared_from_this<Host>, public wqx::LongLinkWorl
   }
 
   void Start(std::chrono::milliseconds login_limit) {
-    const auto engine =
-        CreateKQVEngine(KqvEngineType::kRoom, {.login_limit = login_limit, .check_interval = 1ms});
+    const auto engine = CreateKQVEngine(KqvEngineType::kRoom, {.login_limit = login_limit});
     const auto settings = engine->GetSettingService();
     Fill(*settings);
     settings->SetEnvType(wqx::WQXEnvType::online);

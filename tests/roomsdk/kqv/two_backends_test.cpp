@@ -22,7 +22,7 @@ struct TwoBackends : testing::Test, wqx::LongLinkWorld {
     auto deployment = rooms.deployment();
     deployment.longlink_address = longlink_address;
     nolm::base::SetDeployment(deployment);
-    const auto engine = CreateKQVEngine(type, {.login_limit = 200ms, .check_interval = 1ms});
+    const auto engine = CreateKQVEngine(type, {.login_limit = 200ms});
     const auto settings = engine->GetSettingService();
     Fill(*settings);
     settings->SetLonglinkServerAddress(host_address);
@@ -47,6 +47,7 @@ TEST_F(TwoBackends, LearnWhereTheServersAreNow) {
     rooms.SetDiscoveryAnswer({nolm::base::Concat(
         R"({"success":true,"result":[{"type":"longlink","endpoint":")", server.address(), "\"}]}")});
   };
+  rooms.Disturb("/reg", room_service::Reply::kLose, INT_MAX);
   rooms.SetDiscoveryAnswer({"", 503});
   Start("tls://127.0.0.1:1");
   while (KQVEngine::GetEngineType() != KqvEngineType::kMessaging) std::this_thread::sleep_for(1ms);

@@ -1,6 +1,8 @@
 // The texts that the engine makes and reads.
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_list.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
@@ -112,34 +114,54 @@ TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
   EXPECT_FALSE(EndpointJsonSetKeyInfo(deep, info, &entry));
 }
 
-TEST(BackendChoice, FollowsEndpointsAndSuccess) {
-  constexpr auto kNone = KqvEngineType::kNone, kRoom = KqvEngineType::kRoom,
-                 kMessaging = KqvEngineType::kMessaging;
+/// Seven minutes of users who get further, or are thrown back, at given seconds.
+struct SevenMinutes {
+  explicit SevenMinutes(const std::map<int, SignIn>& users, bool other_starts = true,
+                        int another_network = -1) {
+    const EngineOptions options;
+    Turns turns(options);
+    for (int second = 0; second < 420; ++second) {
+      const Turns::Clock::time_point now{std::chrono::seconds(second)};
+      if (second == another_network) turns.BeginAnew();
+      const auto next = turns.Look(std::prev(users.upper_bound(second))->second, now);
+      if (next.discover && (questions.empty() || second >= questions.back() + 10))
+        questions.push_back(second);
+      if (!next.change) continue;
+      changes.push_back(second);
+      turns.End(other_starts, now);
+    }
+  }
+  std::vector<int> changes, questions;
+};
+
+TEST(BackendChoice, GivesRoadsTheirTurnsWhileNobodyGetsIn) {
+  using enum SignIn;
+  using Seconds = std::vector<int>;
   const struct {
     const char* what;
-    Situation now;
-    Choice choice;
+    std::map<int, SignIn> users;
+    Seconds changes;
   } cases[] = {
-      {"discovery still asks", {.endpoints_known = false}, Choice::kStay},
-      {"a room service is listed", {}, Choice::kRoom},
-      {"none is listed", {.room_listed = false}, Choice::kMessaging},
-      {"none is listed, and there is no other",
-       {.has_messaging = false, .room_listed = false},
-       Choice::kRoom},
-      {"the room backend doesn't start", {.has_room = false}, Choice::kMessaging},
-      {"nothing starts", {.has_room = false, .has_messaging = false}, Choice::kPause},
-      {"all is well", {.in_use = kRoom}, Choice::kStay},
-      {"nobody gets in", {.in_use = kRoom, .nobody_gets_in = true}, Choice::kMessaging},
-      {"nobody gets in any more",
-       {.in_use = kRoom, .nobody_gets_in = true, .somebody_was_in = true},
-       Choice::kAskAgain},
-      {"nor is there another",
-       {.in_use = kRoom, .has_messaging = false, .nobody_gets_in = true},
-       Choice::kAskAgain},
-      {"nobody gets in there either", {.in_use = kMessaging, .nobody_gets_in = true}, Choice::kAskAgain},
+      {"nobody gets in", {{0, kTries}}, {10, 20, 40, 60, 100, 140, 220, 300}},
+      {"somebody is in", {{0, kTries}, {9, kIn}}, {}},
+      {"somebody was in", {{0, kIn}, {100, kTries}}, {160, 170, 190, 210, 250, 290, 370}},
+      {"somebody is in now and then", {{0, kIn}, {5, kTries}, {64, kIn}, {65, kTries}, {124, kIn}}, {}},
+      {"nobody wants in for long", {{0, kTries}, {9, kUnwanted}, {50, kTries}, {59, kUnwanted}}, {}},
+      {"somebody gives up and comes back",
+       {{0, kTries}, {65, kUnwanted}, {200, kTries}, {225, kIn}},
+       {10, 20, 40, 60, 210, 220}},
+      {"the application owes tokens", {{0, kHeldUp}, {300, kTries}}, {310, 320, 340, 360, 400}},
+      {"it owes them again",
+       {{0, kTries}, {15, kHeldUp}, {30, kTries}},
+       {10, 40, 60, 80, 120, 160, 240, 320}},
   };
-  for (const auto& [what, now, choice] : cases) EXPECT_EQ(Choose(now), choice) << what;
-  EXPECT_EQ(Situation().in_use, kNone);
+  for (const auto& [what, users, changes] : cases) EXPECT_EQ(SevenMinutes(users).changes, changes) << what;
+
+  const std::map<int, SignIn> in_vain{{0, kTries}};
+  EXPECT_EQ(SevenMinutes(in_vain).questions, Seconds({10, 20, 30, 40, 50, 60, 100, 140, 220, 300}));
+  EXPECT_EQ(SevenMinutes(in_vain, false).changes, Seconds({10, 30, 70, 150, 310}));
+  EXPECT_EQ(SevenMinutes(in_vain, true, 230).changes,
+            Seconds({10, 20, 40, 60, 100, 140, 220, 240, 250, 270, 290, 330, 370}));
 }
 
 }  // namespace

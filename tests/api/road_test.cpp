@@ -1,0 +1,170 @@
+// Users get in while any of the two roads is open, and stay where they are as long as it serves.
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <optional>
+#include <thread>
+
+#include "platform/queue.h"
+#include "roomsdk/kqv/kqv_engine_proxy.h"
+#include "roomsdk/kqv/room_backend.h"
+#include "tests/api/host.h"
+#include "tests/service/long_link_service.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using room_service::Reply;
+using tessmar::kqv::KqvEngineType;
+using Clock = std::chrono::steady_clock;
+
+/// So much less time than in an application passes here. With 1 all times are real.
+constexpr int kFaster = 10;
+
+class Roads : public ApiTest {
+ protected:
+  Roads() {
+    auto deployment = service.deployment();
+    deployment.longlink_address = "tls://127.0.0.1:1";  // nobody is there
+    SetDeployment(deployment);
+    tessmar::kqv::EngineOptions options;
+    for (auto* const time : {&options.login_limit, &options.request_limit, &options.longest_turn})
+      *time /= kFaster;
+    options.backends[KqvEngineType::kRoom].make = [] {
+      const tanvel_client::TanvelLinkParam real;
+      return std::make_shared<tessmar::kqv::RoomBackend>(
+          tanvel_client::TanvelLinkParam{.min_reconnect_interval = real.min_reconnect_interval / kFaster});
+    };
+    // The host gets the engine that there is.
+    tessmar::kqv::CreateKQVEngine(KqvEngineType::kRoom, options);
+  }
+  ~Roads() override { engine.release(); }  // before the long link's service
+
+  static void Pass(std::chrono::milliseconds time) { std::this_thread::sleep_for(time / kFaster); }
+  static KqvEngineType Road() { return tessmar::kqv::KQVEngine::GetEngineType(); }
+  static void WaitForRoad(KqvEngineType type) {
+    while (Road() != type) std::this_thread::sleep_for(1ms);
+  }
+
+  /// Waits until somebody has got in so often.
+  void GetIn(std::chrono::seconds limit, std::size_t times = 1) {
+    const auto begin = Clock::now();
+    while (host->events.With("authenticated").size() < times) {
+      ASSERT_LT(Clock::now() - begin, limit);
+      std::this_thread::sleep_for(1ms);
+    }
+    RecordProperty("milliseconds_" + std::to_string(times), std::to_string((Clock::now() - begin) / 1ms));
+  }
+
+  std::optional<room_service::LongLinkService> long_link;
+};
+
+TEST_F(Roads, FirstStartComesBeforeTheNetwork) {
+  service.Listen(false);
+  Start();
+  engine.loginWithUserID("alice");
+  Pass(1s);
+  service.Listen(true);
+  GetIn(25s);
+}
+
+TEST_F(Roads, NetworkGoesBeforeTheFirstSignIn) {
+  Start();
+  WaitForRoad(KqvEngineType::kRoom);
+  service.Listen(false);
+  engine.loginWithUserID("alice");
+  Pass(12s);
+  service.Listen(true);
+  GetIn(25s);
+}
+
+TEST_F(Roads, SystemSuspendsTheApplicationDuringTheFirstSignIn) {
+  Start();
+  WaitForRoad(KqvEngineType::kRoom);
+  service.Disturb("/reg", Reply::kLose, 2);
+  engine.loginWithUserID("alice");
+  service.WaitFor("/reg");
+  const pid_t waker = fork();
+  if (waker == 0)
+    for (;;) {
+      usleep(12'000'000 / kFaster);
+      kill(getppid(), SIGCONT);
+    }
+  kill(getpid(), SIGSTOP);
+  kill(waker, SIGKILL);
+  waitpid(waker, nullptr, 0);
+  GetIn(25s);
+}
+
+TEST_F(Roads, DiscoveryKnowsOfNone) {
+  service.SetDiscoveryAnswer({"", 503});
+  Start();
+  engine.loginWithUserID("alice");
+  GetIn(25s);
+}
+
+TEST_F(Roads, SilentRoomServiceIsLeftForGood) {
+  long_link.emplace(&service);
+  service.Disturb("/reg", Reply::kLose, INT_MAX);
+  Start();
+  WaitForRoad(KqvEngineType::kRoom);
+  engine.loginWithUserID("alice");
+  GetIn(25s);
+  EXPECT_EQ(Road(), KqvEngineType::kMessaging);
+  service.Disturb("/reg", Reply::kLose, 0);
+  host->events.Clear();
+  Pass(65s);
+  EXPECT_EQ(host->events.Lines(), std::vector<std::string>());
+  EXPECT_EQ(Road(), KqvEngineType::kMessaging);
+}
+
+TEST_F(Roads, UserIsInOnOneAndOnlyTheOtherStaysOpen) {
+  long_link.emplace(&service);
+  Start();
+  Login("alice");
+  EXPECT_EQ(Road(), KqvEngineType::kRoom);
+  service.Disturb("/reg", Reply::kLose, INT_MAX);  // it is still listed
+  service.DropConnections();
+  GetIn(75s, 2);
+  EXPECT_EQ(Road(), KqvEngineType::kMessaging);
+  service.Disturb("/reg", Reply::kLose, 0);
+  long_link->Listen(false);
+  GetIn(75s, 3);
+  EXPECT_EQ(Road(), KqvEngineType::kRoom);
+}
+
+TEST_F(Roads, HostTakesItsTimeForTokens) {
+  long_link.emplace(&service);
+  host = std::make_shared<HostWithTokens>([](const auto& reply) {
+    platform::MainQueue().Post(
+        [reply] {
+          reply({"access", "refresh"});
+        },
+        std::chrono::milliseconds(12s) / kFaster);
+  });
+  engine.setDelegate(host);
+  Start();
+  engine.loginWithUserID("alice");
+  GetIn(25s);
+  EXPECT_EQ(Road(), KqvEngineType::kRoom);
+}
+
+TEST_F(Roads, TunnelCostsNoComment) {
+  long_link.emplace(&service);
+  Start();
+  Login("alice");
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = Enter(visitor);
+  service.Listen(false);
+  Journal outcomes;
+  channel->chat()->sendComment(
+      "from the tunnel", [&] { outcomes.Add("sent"); },
+      [&](std::int64_t code, const std::string& message) { outcomes.Add(std::to_string(code) + message); });
+  Pass(35s);
+  service.Listen(true);
+  EXPECT_EQ(outcomes.With("", 1), std::vector<std::string>{"sent"});
+  EXPECT_EQ(service.Received("/r/CommentCommon/sendComment").size(), 1u);
+}
+
+}  // namespace
