@@ -661,8 +661,8 @@ TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {
   rtc->startRecording(1, Done(), Refused());
   rtc->pauseRecording(Done(), Refused());  // the service decides
   answers.With("(40300,Only for the owner of the room)", 1);
+  answers.With("Only the room owner can start recording.", 1);
   EXPECT_EQ(answers.Lines().size(), 2u);
-  EXPECT_EQ(answers.With("Only the room owner can start recording.").size(), 1u);
   EXPECT_EQ(engine.calls.Lines(), Lines{});
 }
 

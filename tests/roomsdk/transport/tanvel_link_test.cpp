@@ -125,6 +125,12 @@ class User {
   TanvelLink link;
 };
 
+/// Of a push: links know all that the process has had.
+std::int64_t NewId() {
+  static std::int64_t last = 0;
+  return ++last;
+}
+
 std::string Token(const room_service::Frame& registration) {
   linkproto::RegisterReq request;
   request.ParseFromString(registration.body);
@@ -313,13 +319,14 @@ TEST(TanvelLink, HandsOnEachPushOnce) {
   RoomService service;
   User user(service);
   user.LoginAndWait();
-  for (const std::int64_t id : {77L, 77L, -5L, -5L})
+  const std::int64_t one = NewId(), other = -NewId();
+  for (const std::int64_t id : {one, one, other, other})
     service.SendFrame("ann", {"/p", id, "push", 2, {}, {}, 0});
   const auto acknowledged = service.WaitFor("/p", 4);
   ASSERT_EQ(acknowledged.size(), 4u);
-  EXPECT_EQ(acknowledged[1].id, 77);
+  EXPECT_EQ(acknowledged[1].id, one);
   EXPECT_EQ(acknowledged[1].type, 2);
-  EXPECT_EQ(acknowledged[3].id, -5);
+  EXPECT_EQ(acknowledged[3].id, other);
   EXPECT_EQ(acknowledged[3].body, "");
   user.link.Stop();
   EXPECT_EQ(user.pushes, (Strings{"push", "push"}));
@@ -415,6 +422,7 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
 // Whoever runs an application finds the reason in its log, and not a line for each attempt.
 TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
   static std::atomic<int> certificates = 0, refusals = 0;
+  certificates = refusals = 0;
   zunaloop::LogSettings log;
   log.min_severity = zunaloop::kError;
   log.handler = [](int, std::string_view line) {
@@ -461,9 +469,8 @@ TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
     user.Note([&] { user.pushes.push_back(push.body); });
   });
   user.LoginAndWait();
-  for (std::size_t i = 1; i <= kPushes; ++i)
-    service.SendFrame("ann",
-                      {.url = "/p", .id = static_cast<std::int64_t>(i), .body = std::string(1 << 16, 'x')});
+  for (std::size_t i = 0; i < kPushes; ++i)
+    service.SendFrame("ann", {.url = "/p", .id = NewId(), .body = std::string(1 << 16, 'x')});
   service.WaitFor("/p");
   std::this_thread::sleep_for(1500ms);
   EXPECT_LT(service.Received("/p").size(), 50u) << "each push is acknowledged when it is read";
@@ -485,7 +492,7 @@ TEST(TanvelLink, HandsOnALargePushWithMoreBehindIt) {
     for (const std::size_t size : {(2 << 20) + round * kRecord, kRecord + round}) {
       linkproto::LinkMsgHeader header;
       header.set_url("/p");
-      header.set_msg_id(static_cast<std::int64_t>(size));
+      header.set_msg_id(NewId());
       ASSERT_TRUE(linkproto_codec::Encode(header, 1, std::string(size, 'x'), both));
     }
     service.SendBytes("ann", both);
