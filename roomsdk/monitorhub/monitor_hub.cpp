@@ -1,7 +1,6 @@
 #include "roomsdk/monitorhub/monitor_hub.h"
 
 #include <algorithm>
-#include <ctime>
 #include <utility>
 
 #include "roomsdk/monitorhub/metrics.h"
@@ -36,12 +35,6 @@ std::unique_ptr<Transport> MakeTransport(std::int32_t type, Transport::Clock clo
 
 }  // namespace
 
-SteadyTime SteadyNow() {
-  timespec now{};
-  clock_gettime(CLOCK_BOOTTIME, &now);
-  return std::chrono::seconds(now.tv_sec) + std::chrono::nanoseconds(now.tv_nsec);
-}
-
 bool TransportParam::IsValid(bool needs_destination) const {
   const auto clean = [](const std::string& text) {
     return std::all_of(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && c != 0x7f; });
@@ -53,8 +46,8 @@ bool TransportParam::IsValid(bool needs_destination) const {
          clean(accessKeySecret) && clean(securityToken);
 }
 
-std::string Transport::UnixTime(SteadyTime time) const {
-  const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(SteadyNow() - time);
+std::string Transport::UnixTime(ElapsedClock::time_point time) const {
+  const auto age = std::chrono::duration_cast<std::chrono::milliseconds>(ElapsedClock::now() - time);
   return std::to_string(clock_() - age.count());
 }
 
@@ -231,7 +224,7 @@ bool MonitorHubManager::SetParam(const TransportParam& param) {
 
 void MonitorHubManager::ReportRawDataToRemote(const std::string& metric, Fields fields) {
   const std::lock_guard lock(transport_mutex_);
-  const SteadyTime now = SteadyNow();
+  const auto now = ElapsedClock::now();
   if (transport_) {
     transport_->SendReportData(now, metric, fields);
     return;
@@ -250,11 +243,11 @@ void MonitorHubManager::Drain(std::chrono::milliseconds limit) {
 }
 
 void MonitorHubManager::SyncTime(std::chrono::nanoseconds unix_time) {
-  unix_minus_steady_ns_ = unix_time.count() - SteadyNow().count();
+  unix_minus_elapsed_ns_ = (unix_time - ElapsedClock::now().time_since_epoch()).count();
 }
 
 std::uint64_t MonitorHubManager::GetTimeNow() const {
-  return (SteadyNow().count() + unix_minus_steady_ns_) / 1'000'000;
+  return (ElapsedClock::now().time_since_epoch().count() + unix_minus_elapsed_ns_) / 1'000'000;
 }
 
 }  // namespace monitorhub

@@ -14,16 +14,15 @@
 #include <utility>
 
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/clock.h"
 #include "nolm/base/task_loop.h"
 
 namespace monitorhub {
 
 using Fields = std::map<std::string, std::string>;
 
-/// The time since the device started. Unlike the standard steady clock it goes on while the device sleeps:
-/// the log service refuses what seems to come from the past.
-using SteadyTime = std::chrono::nanoseconds;
-SteadyTime SteadyNow();
+/// The log service refuses what seems to come from the past: records have the time that counts sleep.
+using nolm::base::ElapsedClock;
 
 /// Where records go, and how.
 struct TransportParam {
@@ -53,14 +52,15 @@ class Transport {
   explicit Transport(Clock clock) : clock_(std::move(clock)) {}
   virtual ~Transport() = default;
   virtual void SetParam(const TransportParam& param) = 0;
-  virtual void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) = 0;
+  virtual void SendReportData(ElapsedClock::time_point time, const std::string& metric,
+                              const Fields& fields) = 0;
   /// Sends what it has now, and waits for that: no longer than this, and not while the service is away. From
   /// any thread.
   virtual void Drain(std::chrono::milliseconds limit) = 0;
 
  protected:
   /// When something was, in Unix milliseconds.
-  std::string UnixTime(SteadyTime time) const;
+  std::string UnixTime(ElapsedClock::time_point time) const;
 
   const Clock clock_;
 };
@@ -130,7 +130,7 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
 
  private:
   struct Record {
-    SteadyTime time;
+    ElapsedClock::time_point time;
     std::string metric;
     Fields fields;
   };
@@ -143,7 +143,7 @@ class MonitorHubManager : public std::enable_shared_from_this<MonitorHubManager>
   void SyncTime(std::chrono::nanoseconds unix_time);
 
   const Tick tick_;
-  std::atomic<std::int64_t> unix_minus_steady_ns_;
+  std::atomic<std::int64_t> unix_minus_elapsed_ns_;
 
   std::mutex hubs_mutex_;
   std::map<std::string, std::weak_ptr<MonitorHub>> hubs_;

@@ -173,7 +173,7 @@ TransportQLOXPutWebtracking::~TransportQLOXPutWebtracking() = default;
 void TransportQLOXPutWebtracking::SetParam(const TransportParam& param) { sender_->SetParam(param); }
 void TransportQLOXPutWebtracking::Drain(milliseconds limit) { sender_->Drain(limit); }
 
-void TransportQLOXPutWebtracking::SendReportData(SteadyTime time, const std::string& metric,
+void TransportQLOXPutWebtracking::SendReportData(ElapsedClock::time_point time, const std::string& metric,
                                                  const Fields& fields) {
   rapidjson::StringBuffer text;
   Json json(text);

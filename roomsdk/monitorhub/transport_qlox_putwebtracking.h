@@ -20,7 +20,8 @@ class TransportQLOXPutWebtracking final : public Transport {
 
   void SetParam(const TransportParam& param) override;
   void Drain(std::chrono::milliseconds limit) override;
-  void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) override;
+  void SendReportData(ElapsedClock::time_point time, const std::string& metric,
+                      const Fields& fields) override;
 
  private:
   class Sender;

@@ -30,7 +30,8 @@ void TransportQLOXSDK::SetParam(const TransportParam& param) {
   producer_ = create_log_producer(config_, nullptr);
 }
 
-void TransportQLOXSDK::SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) {
+void TransportQLOXSDK::SendReportData(ElapsedClock::time_point time, const std::string& metric,
+                                      const Fields& fields) {
   const std::string its = UnixTime(time);
   pairs_ = {{"_metric_name", metric}, {"_its", its}};
   for (const auto& [key, value] : fields)

@@ -16,7 +16,8 @@ class TransportQLOXSDK final : public Transport {
   /// The first call sets the destination, every call the credentials.
   void SetParam(const TransportParam& param) override;
   void Drain(std::chrono::milliseconds limit) override { log_producer_client_drain(producer_.get(), limit); }
-  void SendReportData(SteadyTime time, const std::string& metric, const Fields& fields) override;
+  void SendReportData(ElapsedClock::time_point time, const std::string& metric,
+                      const Fields& fields) override;
 
  private:
   const std::shared_ptr<log_producer_config> config_ = std::make_shared<log_producer_config>();

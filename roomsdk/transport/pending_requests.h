@@ -1,12 +1,13 @@
 // The requests of a link that have no outcome yet.
 #pragma once
-#include <chrono>
 #include <cstdint>
 #include <list>
 #include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
+
+#include "nolm/base/clock.h"
 
 namespace tanvel_client {
 
@@ -16,7 +17,7 @@ struct PendingRequest {
   std::uint64_t request_id = 0;
   bool retry = false;  // an unanswered one goes out again on the next connection
   std::string frame;   // until it can't be needed any more
-  std::chrono::steady_clock::time_point until = {};
+  nolm::base::TimerClock::time_point until = {};
   bool sent = false;
 
   void Send(std::string& out) {
@@ -51,7 +52,7 @@ class PendingRequests {
   }
 
   List TakeOverdue() {
-    const auto now = std::chrono::steady_clock::now();
+    const auto now = nolm::base::TimerClock::now();
     auto end = requests_.begin();
     while (end != requests_.end() && end->until <= now) by_message_.erase(end++->message_id);
     List taken;

@@ -19,6 +19,7 @@
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/clock.h"
 #include "nolm/base/connection.h"
 #include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
@@ -30,8 +31,9 @@
 
 namespace asio = boost::asio;
 using asio::awaitable, asio::use_awaitable, asio::ip::tcp;
-using nolm::base::CallbackSlot, nolm::base::Connection, nolm::base::Event, nolm::base::OneShot;
-using nolm::base::Sleep, nolm::base::SleepUntil, nolm::base::StartThread;
+using nolm::base::CallbackSlot, nolm::base::Connection, nolm::base::ElapsedClock, nolm::base::Event;
+using nolm::base::OneShot, nolm::base::Sleep, nolm::base::SleepUntil, nolm::base::StartThread;
+using nolm::base::TimerClock;
 using zunaloop::Log;
 
 namespace tanvel_client {
@@ -221,7 +223,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       inbox_.swap(absorbed_);
       woken_ = false;
     }
-    const auto until = Clock::now() + owner_->param.request_timeout;
+    const auto until = TimerClock::now() + owner_->param.request_timeout;
     for (auto& item : absorbed_) {
       if (auto* const request = std::get_if<PendingRequest>(&item)) {
         request->until = until;
@@ -278,7 +280,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     if (paced) {
       co_await SleepUntil(last_paced_ + param.min_reconnect_interval);
-      last_paced_ = Clock::now();
+      last_paced_ = TimerClock::now();
     }
 
     Report(TanvelLinkState::kGettingToken);
@@ -320,7 +322,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     Current(Run& run, Connection& conn) : run(run) {
       run.conn_ = &conn;
       run.refused_ = false;
-      run.last_read_ = Clock::now();
+      run.last_read_ = ElapsedClock::now();
     }
     ~Current() {
       run.ready_ = false;
@@ -349,7 +351,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       while (OwnerIsBehind()) co_await caught_up_.Wait();
       have -= *used;
       if (*used > 0) {
-        last_read_ = Clock::now();
+        last_read_ = ElapsedClock::now();
         std::memmove(in.data(), in.data() + *used, have);
       }
       if (full && (have == in.size() || in.size() < kBusy))
@@ -369,10 +371,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   /// Heartbeats, and an end for a connection on which nothing comes.
   awaitable<void> Watch() {
     const TanvelLinkParam& param = owner_->param;
-    const auto start = Clock::now();
-    std::optional<Clock::time_point> last_heartbeat;
+    const auto start = ElapsedClock::now();
+    std::optional<ElapsedClock::time_point> last_heartbeat;
     for (;;) {
-      const auto now = Clock::now();
+      const auto now = ElapsedClock::now();
       if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
       if (now > last_read_ + param.read_idle_timeout) co_return;
       if (!ready_ && now >= start + param.register_timeout) co_return;
@@ -402,7 +404,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     for (auto missing = TanvelLinkParam::Time(0); missing < param.adapter_missing_threshold;) {
       co_await Sleep(param.check_interval);
-      const bool quiet = Clock::now() > last_read_ + param.check_interval;
+      const bool quiet = ElapsedClock::now() > last_read_ + param.check_interval;
       const std::optional<bool> available = quiet ? co_await AskForAddress(address) : true;
       if (available) missing = *available ? TanvelLinkParam::Time(0) : missing + param.check_interval;
     }
@@ -645,12 +647,12 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   bool logged_in_ = false;
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
-  Clock::time_point last_paced_ = Clock::now() - std::chrono::hours(1);
+  TimerClock::time_point last_paced_ = TimerClock::now() - std::chrono::hours(1);
   bool got_in_ = false;  // over the connection before
   Connection* conn_ = nullptr;
   bool refused_ = false;
   std::set<std::string> complaints_;  // since the last registration
-  Clock::time_point last_read_;
+  ElapsedClock::time_point last_read_;
   linkproto::LinkMsgHeader received_, sent_;
 };
 

@@ -64,6 +64,8 @@ TEST(Telemetry, RecordsWaitForACompleteConfiguration) {
     module.SetSyncUnixtimeNow(synced);
     module.ReportNormalEvent(kLogin, {{"n", "too early"}}, 0, "");
     module.InitMonitorhubModule();
+    monitorhub::ElapsedClock::slept = 1h;
+    synced += 3600000;
     module.GetAppInfo()->SetAppId("app");
     for (int i = 0; i <= 2000; ++i)
       module.ReportNormalEvent(kLogin, {{"n", std::to_string(i)}, {"appid", "x"}, {"", "no key"}}, -1, "oh");
@@ -73,6 +75,7 @@ TEST(Telemetry, RecordsWaitForACompleteConfiguration) {
     module.SetConfig({2, {server.address(), "p\r\nX: 1", "ls", {"ak", "sk", "", 0}}, 5});
     module.SetConfig(Config(server));
   }
+  monitorhub::ElapsedClock::slept = 0s;
   std::vector<Log> logs;
   for (const auto& request : server.Wait(1))
     for (Log& log : LogGroupReader::Logs(request.body)) logs.push_back(std::move(log));
@@ -242,7 +245,7 @@ struct WebTracking {
     param.retryIntervalMs = 20;
     param.drainTimeoutMs = 20000;
   }
-  void Send(const Fields& fields) { transport.SendReportData(monitorhub::SteadyNow(), "m", fields); }
+  void Send(const Fields& fields) { transport.SendReportData(monitorhub::ElapsedClock::now(), "m", fields); }
 
   monitorhub::TransportParam param;
   monitorhub::TransportQLOXPutWebtracking transport;
@@ -262,7 +265,7 @@ TEST(WebTracking, SendsBatches) {
     for (int i = 0; i < 3; ++i) tracking.Send({{"k", std::string(60000, 'x')}});
     tracking.transport.SetParam(tracking.param);
     server.Wait(2);
-    tracking.transport.SendReportData(monitorhub::SteadyNow() - 1500ms, "m", {{"q", kText}});
+    tracking.transport.SendReportData(monitorhub::ElapsedClock::now() - 1500ms, "m", {{"q", kText}});
   }  // delivered at the end
   const auto requests = server.Wait(3);
   ASSERT_EQ(requests.size(), 3u);

@@ -16,6 +16,7 @@
 #include <thread>
 
 #include "messaging/loop/log_message.h"
+#include "nolm/base/clock.h"
 #include "roomsdk/transport/linkproto_codec.h"
 #include "tests/service/certificates.h"
 #include "tests/service/room_service.h"
@@ -417,6 +418,20 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
         [&] { return user.states.find("off token? token connecting connected ") != std::string::npos; }));
     EXPECT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
   }
+}
+
+// Its server has heard nothing of it meanwhile either.
+TEST(TanvelLink, LeavesAConnectionThatWasSilentWhileTheDeviceSlept) {
+  RoomService service;
+  User user(service);
+  user.LoginAndWait();
+  user.Note([&] { user.states.clear(); });
+  const auto is_back = [&] { return user.states.ends_with("registered "); };
+  for (auto slept = 30s; slept < 1h && !user.Wait(is_back, 100ms); slept += 30s)
+    nolm::base::ElapsedClock::slept = slept;  // once more, if something has come since the last time
+  EXPECT_TRUE(user.Wait(is_back, 0ms));
+  user.link.Stop();
+  nolm::base::ElapsedClock::slept = 0s;
 }
 
 // Whoever runs an application finds the reason in its log, and not a line for each attempt.
