@@ -216,13 +216,17 @@ bool RoomUser::Start() {
 
 void RoomUser::Login() {
   const wqx::Settings settings = settings_->Get();
+  bool again;  // the link goes on trying by itself, and only asks for tokens if it has none
   {
     std::lock_guard lock(tokens_mutex_);
-    if (signed_out_ || std::exchange(logs_in_, true)) return;  // the link goes on trying by itself
+    if (signed_out_) return;
+    again = std::exchange(logs_in_, true);
   }
-  local_login_due_ = true;
-  if (const auto tokens = ReadTokens(settings, id_.uid))
-    link_.UpdateAuthToken(tokens->accessToken, tokens->refreshToken);
+  if (!again) {
+    local_login_due_ = true;
+    if (const auto tokens = ReadTokens(settings, id_.uid))
+      link_.UpdateAuthToken(tokens->accessToken, tokens->refreshToken);
+  }
   link_.Login({.ca_list = ssl_helper::GetDefaultCAList(),
                .next_server =
                    [settings = settings_, server = std::string()]() mutable {

@@ -39,8 +39,6 @@ using zunaloop::Log;
 namespace tanvel_client {
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
 /// Ends like `task`, and with a log line where that would fail: `||` goes on waiting for the other side then,
 /// without a word. A cancelled one hasn't failed.
 awaitable<void> Logged(awaitable<void> task) {
@@ -79,9 +77,17 @@ struct TanvelLink::Owner {
   explicit Owner(const TanvelLinkParam& param) : param(param) {}
 
   void SetTokens(std::string access, std::string refresh) {
+    {
+      std::lock_guard lock(mutex);
+      access_token = std::move(access);
+      refresh_token = std::move(refresh);
+    }
+    tokens_changed.Notify();
+  }
+  /// Newer ones may have come since the refused one was sent.
+  void ForgetToken(const std::string& refused) {
     std::lock_guard lock(mutex);
-    access_token = std::move(access);
-    refresh_token = std::move(refresh);
+    if (access_token == refused) access_token = refresh_token = {};
   }
   std::string AccessToken() {
     std::lock_guard lock(mutex);
@@ -97,6 +103,7 @@ struct TanvelLink::Owner {
 
   std::mutex mutex;
   std::string access_token, refresh_token;
+  const Event tokens_changed;
 };
 
 class TanvelLink::Run : public std::enable_shared_from_this<Run> {
@@ -170,7 +177,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     // Requests may follow before the network thread knows of it, and their ids name the user.
     if (!named_.exchange(true)) node_ = static_cast<std::uint16_t>(std::hash<std::string>()(login.user_id));
     Accept([this, login = std::move(login)]() mutable {
-      if (logged_in_) return;
+      if (logged_in_) return login_again_.Notify();
       logged_in_ = true;
       ++logins_;
       login_ = std::move(login);
@@ -285,8 +292,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
     Report(TanvelLinkState::kGettingToken);
     const bool stored = !owner_->AccessToken().empty();
-    while (owner_->AccessToken().empty())
-      if (!co_await FetchToken(param.token_fetch_timeout)) co_await Sleep(param.token_retry_pause);
+    if (!stored) co_await (AskForTokens() || HaveTokens());
     Report(TanvelLinkState::kTokenReady);
 
     Report(TanvelLinkState::kConnecting);
@@ -429,35 +435,59 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     for (;;) {
       auto pause = param.token_refresh_pause;
-      for (int tries = 0; logged_in_ && tries < 3; ++tries) {
-        if (!co_await FetchToken(param.token_refresh_timeout)) continue;
-        pause = param.token_refresh_interval;
-        break;
+      // Without any, the next registration asks for them.
+      for (int tries = 0; tries < 3 && logged_in_ && !owner_->AccessToken().empty(); ++tries) {
+        if (co_await FetchToken(param.token_refresh_timeout)) {
+          pause = param.token_refresh_interval;
+          break;
+        }
+        co_await Sleep(param.token_retry_pause);
       }
       co_await Sleep(pause);
     }
   }
 
-  awaitable<bool> FetchToken(Clock::duration limit) {
-    OneShot<std::pair<std::string, std::string>> answer;
-    Call([this, answer] {
-      owner_->on_token(
-          [answer](const std::string& access, const std::string& refresh) {
-            answer.Resume({access, refresh});
-          },
-          [answer] { answer.Resume({}); });
-    });
+  awaitable<void> HaveTokens() {
+    while (owner_->AccessToken().empty()) co_await owner_->tokens_changed.Wait();
+  }
+
+  /// For as long as it is let. An owner who has none is asked ever less often; another login tells that there
+  /// may be some now.
+  awaitable<void> AskForTokens() {
+    const TanvelLinkParam& param = owner_->param;
+    login_again_ = {};
+    for (auto pause = param.token_retry_pause;;) {
+      co_await FetchToken(param.token_fetch_timeout);
+      const bool again = co_await login_again_.Wait(pause);
+      pause = again ? param.token_retry_pause : std::min(2 * pause, param.max_token_retry_pause);
+    }
+  }
+
+  /// Whether tokens came within the limit. Later ones are taken too, unless the user has logged out by then.
+  awaitable<bool> FetchToken(TimerClock::duration limit) {
+    OneShot<bool> answer;
+    AskOwner(answer);
+    co_return (co_await answer.Wait(limit)).value_or(false);
+  }
+  void AskOwner(const OneShot<bool>& answer) {
+    const auto take = [weak = weak_from_this(), login = logins_, answer](const std::string& access,
+                                                                         const std::string& refresh) {
+      const auto run = weak.lock();
+      if (!run) return;
+      run->Accept([run = run.get(), login, answer, access, refresh] {
+        const bool good = !access.empty() && run->logged_in_ && login == run->logins_;
+        if (good) run->owner_->SetTokens(access, refresh);
+        answer.Resume(good);
+      });
+    };
+    Call([this, take, answer] { owner_->on_token(take, [answer] { answer.Resume(false); }); });
     Deliver();
-    auto tokens = co_await answer.Wait(limit);
-    if (!tokens || tokens->first.empty() || !logged_in_) co_return false;
-    owner_->SetTokens(std::move(tokens->first), std::move(tokens->second));
-    co_return true;
   }
 
   void Register() {
     linkproto::RegisterReq request;
     request.set_app_id(login_.app_id);
-    request.set_access_token(owner_->AccessToken());
+    request.set_access_token(sent_token_ = owner_->AccessToken());
     request.set_did(login_.device_id);
     request.set_uid(login_.user_id);
     linkproto::LinkMsgHeader header;
@@ -542,7 +572,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Refused(std::int32_t status) {
     Complain(nolm::base::Concat("registration refused, status=", status));
-    owner_->SetTokens({}, {});
+    owner_->ForgetToken(sent_token_);
     refused_ = true;
     return false;
   }
@@ -642,7 +672,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::vector<std::variant<PendingRequest, Step>> absorbed_;
   std::vector<OwnerCall> calls_;
   PendingRequests pending_;
-  Event request_added_, login_changed_, caught_up_;
+  Event request_added_, login_changed_, login_again_, caught_up_;
   bool awaits_request_ = false;
   bool logged_in_ = false;
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
@@ -650,6 +680,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   TimerClock::time_point last_paced_ = TimerClock::now() - std::chrono::hours(1);
   bool got_in_ = false;  // over the connection before
   Connection* conn_ = nullptr;
+  std::string sent_token_;  // with the last registration
   bool refused_ = false;
   std::set<std::string> complaints_;  // since the last registration
   ElapsedClock::time_point last_read_;

@@ -32,9 +32,10 @@ struct TanvelLinkParam {
   Time read_idle_timeout{20000};
   Time heartbeat_interval{8000};
   Time request_timeout{60000};
-  Time token_fetch_timeout{5000};
+  Time token_fetch_timeout{5000};  // then the owner is asked again; a late answer still counts
   Time register_timeout{8000};
-  Time token_retry_pause{3000};
+  Time token_retry_pause{3000};  // twice as long each time
+  Time max_token_retry_pause{30000};
   Time adapter_missing_threshold{3000};
   Time check_interval{1000};  // of idle time, heartbeat and local address
   Time token_refresh_timeout{15000};
@@ -100,7 +101,7 @@ class TanvelLink {
  public:
   using TokenSuccess = std::function<void(const std::string& access_token, const std::string& refresh_token)>;
   using TokenFailure = std::function<void()>;
-  /// Answers through one of the two, from any thread; the first answer counts.
+  /// Answers through one of the two, from any thread and at any time: tokens count until the user logs out.
   using TokenCallback = std::function<void(TokenSuccess on_success, TokenFailure on_failure)>;
   using StateCallback = std::function<void(TanvelLinkState state)>;
   using ResponseHandler = std::function<void(const TanvelError& error, TanvelResponse response)>;
@@ -123,7 +124,7 @@ class TanvelLink {
   /// When it returns, every request has had its outcome and no callback runs any more; in a callback, the
   /// remaining ones run inside this call. The caller holds no lock that a callback needs.
   void Stop();
-  /// Ignored while stopped or logged in.
+  /// Ignored while stopped. While logged in it only makes the link ask at once for tokens that it lacks.
   void Login(TanvelLogin login);
   /// Pending requests end with `kLogoutCancel`.
   void Logout();

@@ -178,25 +178,76 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   EXPECT_GE(attempts[4] - start, 2s);
 }
 
-TEST(TanvelLink, AsksAgainForATokenThatDoesNotCome) {
+TEST(TanvelLink, AsksEverLessOftenForTokensThatDoNotCome) {
   RoomService service;
   TanvelLinkParam param = Fast();
   param.token_fetch_timeout = 50ms;
+  param.max_token_retry_pause = 50ms;
   User user(service, "ann", param);
-  std::vector<TanvelLink::TokenSuccess> unanswered;
+  std::vector<TanvelLink::TokenSuccess> asked;
   user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
-    unanswered.push_back(succeed);
-    if (unanswered.size() == 2) fail();
-    if (unanswered.size() == 3) succeed("", "");
-    if (unanswered.size() == 4) succeed("late but good", "");
+    asked.push_back(succeed);  // the first one stays without an answer
+    if (asked.size() == 2) fail();
+    if (asked.size() == 3) succeed("", "");
+    if (asked.size() == 4) fail();
+    if (asked.size() == 5) succeed("good", "");
   });
+  const auto begin = Clock::now();
   user.link.Start();
   user.link.Login(user.login);
   ASSERT_TRUE(user.Wait([&] { return user.states.ends_with("registered "); }));
+  EXPECT_GE(Clock::now() - begin, 50ms + 20ms + 40ms + 50ms + 50ms);
   user.link.Stop();
-  EXPECT_EQ(unanswered.size(), 4u);
-  EXPECT_EQ(Token(service.Received("/reg").at(0)), "late but good");
-  unanswered[0]("nobody listens", "");
+  ASSERT_EQ(asked.size(), 5u);
+  EXPECT_EQ(Token(service.Received("/reg").at(0)), "good");
+  asked[0]("nobody listens", "");
+}
+
+TEST(TanvelLink, TakesTokensHoweverLateTheyCome) {
+  RoomService service;
+  TanvelLinkParam param = Fast();
+  param.token_fetch_timeout = 20ms;
+  param.token_retry_pause = param.max_token_retry_pause = 1h;
+  User user(service, "ann", param);
+  std::vector<TanvelLink::TokenSuccess> asked;
+  user.link.SetGetAuthTokenCallback(
+      [&](const auto& succeed, const auto&) { user.Note([&] { asked.push_back(succeed); }); });
+  const auto wait_for_question = [&](std::size_t count) {
+    return user.Wait([&] { return asked.size() == count; });
+  };
+  user.link.Start();
+  user.link.Login(user.login);
+  ASSERT_TRUE(wait_for_question(1));
+  user.link.Login(user.login);  // the application may have some by now
+  ASSERT_TRUE(wait_for_question(2));
+  std::this_thread::sleep_for(100ms);
+  asked[0]("late", "");
+  ASSERT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
+
+  user.link.Logout();
+  user.link.UpdateAuthToken("", "");
+  user.link.Login(user.login);
+  ASSERT_TRUE(wait_for_question(3));
+  asked[1]("of the login before", "");
+  asked[2]("new", "");
+  ASSERT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
+  Strings tokens;
+  for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
+  EXPECT_EQ(tokens, (Strings{"late", "new"}));
+}
+
+// What came while the service was looking at the old ones isn't refused with them.
+TEST(TanvelLink, KeepsNewerTokensThanTheRefusedOnes) {
+  RoomService service;
+  service.SetToken("ann", "new");
+  service.Disturb("/reg", Reply::kHold);
+  User user(service);
+  user.Login();
+  ASSERT_FALSE(service.WaitFor("/reg").empty());
+  user.link.UpdateAuthToken("new", "");
+  service.ReleaseReplies();
+  ASSERT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
+  EXPECT_EQ(user.asked, 0);
 }
 
 TEST(TanvelLink, GivesEachReplyToItsRequest) {
