@@ -481,10 +481,10 @@ void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReaso
 // When it is too early for a question, or the application has no tokens at the moment: a user without them
 // would never come back.
 void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
-  {
-    std::lock_guard lock(mutex_);
-    if (sign_in != sign_in_ || std::exchange(asks_later_, true)) return;
-  }
+  std::unique_lock lock(mutex_);
+  if (sign_in != sign_in_ || std::exchange(asks_later_, true)) return;
+  const std::int64_t pause = throttle_.Pause();
+  lock.unlock();
   const auto ask = [sign_in, reason](WQXAuthServiceImpl& self) {
     {
       std::lock_guard lock(self.mutex_);
@@ -493,7 +493,7 @@ void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reas
     if (self.login_enabled_ && self.status_ != WQXConnectionStatus::CsAuthed)
       self.OnTokenExpired(sign_in, reason);
   };
-  Post(WQXThreadService::TIMER, ask, parts_.times.most_interval);
+  Post(WQXThreadService::TIMER, ask, pause);
 }
 
 // ---- Registrations ----

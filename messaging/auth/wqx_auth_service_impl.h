@@ -1,6 +1,7 @@
 // A user's sign-in over the long link. There is no request for it: the link registers with the tokens that
 // are kept here, whenever it connects.
 #pragma once
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -29,12 +30,14 @@ class TokenThrottle {
     kRefuse,    // ask later: until then everything is refused
   };
   explicit TokenThrottle(const SignInTimes& times)
-      : first_(times.ask_interval), most_(times.most_interval), interval_(first_) {}
+      : first_(times.ask_interval), most_(times.most_interval), none_(times.none), interval_(first_) {}
   Verdict Ask(std::int64_t now);
   void OnAnswer() { free_ = true; }
+  /// How long to wait with the next question when the last one has brought nothing.
+  std::int64_t Pause() const { return free_ ? std::clamp(interval_, std::min(none_, most_), most_) : most_; }
 
  private:
-  std::int64_t first_, most_, interval_, last_ = 0;
+  std::int64_t first_, most_, none_, interval_, last_ = 0;
   bool free_ = true;
 };
 

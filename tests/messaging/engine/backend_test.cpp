@@ -217,6 +217,20 @@ TEST_F(MessagingBackend, AnApplicationWithoutTokensIsAskedAgainNowAndThen) {
   End(engine);
 }
 
+TEST_F(MessagingBackend, AnApplicationThatWillHaveTokensSoonIsAskedAgainSoon) {
+  times.none = 20;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [&, give = side->give, asked = 0](auto reason, auto reply) mutable {
+    ++asked > 2 ? give(reason, reply) : void(reply.Fail({.code = 7}));
+  };
+  const auto user = MakeUser(*engine, side);
+  const auto begin = std::chrono::steady_clock::now();
+  SignIn(*user, *side);
+  EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(times.most_interval));
+  End(engine);
+}
+
 TEST_F(MessagingBackend, AnApplicationThatHasGivenTokensSinceIsNotAskedAgain) {
   times.ask = times.ask_interval = 0;
   times.most_interval = 500;
