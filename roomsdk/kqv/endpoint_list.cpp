@@ -4,6 +4,9 @@
 #include <rapidjson/prettywriter.h>
 #include <rapidjson/stringbuffer.h>
 
+#include <algorithm>
+#include <set>
+
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
 
@@ -106,6 +109,13 @@ bool EndpointJsonSetKeyInfo(const std::string& text, const EndpointKeyInfo& info
   if (!reply.Accept(writer)) return false;
   *entry = std::string(out.GetString(), out.GetSize()) + "\n";
   return true;
+}
+
+void RotateServers(std::vector<std::string>* servers, std::size_t by) {
+  if (servers->empty()) return;
+  std::rotate(servers->begin(), servers->begin() + by % servers->size(), servers->end());
+  std::set<std::string> named;
+  std::erase_if(*servers, [&named](const std::string& server) { return !named.insert(server).second; });
 }
 
 std::string EndpointRequestBody(const EndpointKeyInfo& info) {

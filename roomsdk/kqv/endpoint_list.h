@@ -1,5 +1,6 @@
 // What endpoint discovery answers: where the links of this app can connect.
 #pragma once
+#include <cstddef>
 #include <string>
 #include <vector>
 
@@ -28,6 +29,10 @@ bool EndpointJsonCheckKeyInfo(const std::string& text, const EndpointKeyInfo& in
 
 /// Makes a cache entry of a reply. False when that is no JSON object.
 bool EndpointJsonSetKeyInfo(const std::string& text, const EndpointKeyInfo& info, std::string* entry);
+
+/// Begins the list with another server, and names each only once: whoever goes from one to the next finds it
+/// behind the last one's text.
+void RotateServers(std::vector<std::string>* servers, std::size_t by);
 
 /// The body of the question.
 std::string EndpointRequestBody(const EndpointKeyInfo& info);

@@ -351,9 +351,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // Each device begins with another server, so that none gets them all.
   void SetEndpoints(EndpointList list) {
     std::random_device random;
-    for (auto* const servers : {&list.meta, &list.others})
-      if (!servers->empty())
-        std::rotate(servers->begin(), servers->begin() + random() % servers->size(), servers->end());
+    for (auto* const servers : {&list.meta, &list.others}) RotateServers(servers, random());
     endpoints_ = std::move(list);
     choose_.Notify();
   }

@@ -68,6 +68,21 @@ TEST(EndpointReply, IsReadWholeOrNotAtAll) {
     EXPECT_EQ(read(bad), "refused") << bad;
 }
 
+TEST(EndpointList, BeginsAnywhereAndNamesEachServerOnce) {
+  using Servers = std::vector<std::string>;
+  const struct {
+    std::size_t by;
+    Servers listed, tried;
+  } cases[] = {{7, {}, {}},
+               {0, {"dead", "dead", "good"}, {"dead", "good"}},
+               {4, {"dead", "dead", "good"}, {"dead", "good"}},
+               {5, {"dead", "dead", "good"}, {"good", "dead"}}};
+  for (auto [by, servers, tried] : cases) {
+    RotateServers(&servers, by);
+    EXPECT_EQ(servers, tried) << by;
+  }
+}
+
 TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
   const EndpointKeyInfo info{wqx::WQXEnvType::online, "app", "device", "1.2", "host"};
   const std::string reply =
