@@ -198,9 +198,16 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
   TEQOLogDebug("TEQORoomEngine::globalInitOnceWithConfig(%p), isStarted(%d)", &config, started);
   if (started) return starting ? void() : Send(TEQORoomEngineEventStarted);
 
+  const auto ended = [self = shared_from_this()] {
+    const std::lock_guard lock(self->mutex_);
+    self->starting_ = false;
+    return self;
+  };
   TEQOLoggerManager::sharedInstance().setDelegate(weak_from_this());
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, shared_from_this());
   const auto engine = KQVEngine::CreateKQVEngine(kqv::KqvEngineType::kRoom);
+  if (!engine)
+    return ended()->Fail(TEQORoomEngineErrorFailedToStart, "No thread or file descriptors are left.");
   Configure(*engine, config);
   if (starting) return;
 
@@ -211,11 +218,6 @@ void TEQORoomEngine::Impl::Start(const TEQORoomEngineConfig& config) {
         sceneclass::SceneclassModule::GetModuleInfo(), cloudconfig::CloudconfigModule::GetModuleInfo()})
     engine->RegisterModule(module);
 
-  const auto ended = [self = shared_from_this()] {
-    const std::lock_guard lock(self->mutex_);
-    self->starting_ = false;
-    return self;
-  };
   engine->Start(
       [ended] {
         const auto self = ended();

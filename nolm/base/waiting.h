@@ -8,6 +8,7 @@
 #pragma once
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/awaitable.hpp>
+#include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 #include <boost/asio/this_coro.hpp>
@@ -18,7 +19,16 @@
 #include <optional>
 #include <utility>
 
+#include "nolm/base/guarded.h"
+
 namespace nolm::base {
+
+/// Whether coroutines can wait on this io_context; once they can, it stays so. Asio opens its file
+/// descriptors with the first timer or socket, and throws there when the process has none left. That would
+/// end a coroutine that has to live on: ask before it begins, where a failure can be told.
+[[nodiscard]] inline bool CanWait(boost::asio::io_context& io) {
+  return Guarded("an io_context", [&io] { boost::asio::steady_timer timer(io); });
+}
 
 inline boost::asio::awaitable<void> SleepUntil(std::chrono::steady_clock::time_point time) {
   boost::asio::steady_timer timer(co_await boost::asio::this_coro::executor, time);

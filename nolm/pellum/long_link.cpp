@@ -164,7 +164,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   const LinkCallbacks callbacks_;
   const LinkOptions options_;
   const nolm::base::Logger logger_ = nolm::base::LoggerFactory::GetLogger("nolm.ryx");
-  const comm::SocketBreaker breaker_;
+  comm::SocketBreaker breaker_;  // one for each run: the system may have had no room for the last
 
   // Changed inside the lock.
   mutable std::mutex mutex_;
@@ -219,7 +219,7 @@ void LongLink::Worker::Prepare() {
   queue_.clear();
   queued_.clear();
   wake_to_send_ = wake_to_read_ = false;
-  breaker_.Clear();
+  breaker_ = {};
 }
 
 void LongLink::Worker::Run() {

@@ -74,8 +74,8 @@ std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions opt
   Log(zunaloop::kInfo, "CreateKQVEngine Start");
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
-  const bool exists = the.engine != nullptr;
-  if (!exists && options.backends.contains(type)) {
+  const bool exists = the.engine != nullptr, known = options.backends.contains(type);
+  if (!exists && known) {
     // Only the room engine has two roads.
     if (type != KqvEngineType::kRoom)
       std::erase_if(options.backends, [type](const auto& backend) { return backend.first != type; });
@@ -84,7 +84,10 @@ std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type, EngineOptions opt
   const auto engine = the.engine;
   lock.unlock();
   if (!engine) {
-    Log(zunaloop::kWarning, "[kqv] CreateKQVEngine fail, unknown KqvEngineType:");
+    if (known)
+      Log(zunaloop::kError, "[kqv] CreateKQVEngine fail, no thread or file descriptors are left");
+    else
+      Log(zunaloop::kWarning, "[kqv] CreateKQVEngine fail, unknown KqvEngineType:");
     return nullptr;
   }
   if (exists)

@@ -85,7 +85,8 @@ class KQVEngine {
                                  FailureFunction on_failure) = 0;
   virtual std::int64_t GetServerTimeClock() = 0;  // milliseconds
 
-  /// The engine of the process. A second call gives the one that exists; a type without a maker gives none.
+  /// The engine of the process. A second call gives the one that exists. None for a type without a maker, and
+  /// when the system refuses a thread or file descriptors: then a later call may do.
   static std::shared_ptr<KQVEngine> CreateKQVEngine(KqvEngineType type);
   static std::shared_ptr<KQVEngine> GetKQVEngine();
   /// Its threads have ended when this returns, unless it is called on one of them.

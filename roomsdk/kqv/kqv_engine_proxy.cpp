@@ -52,8 +52,10 @@ wqx::Settings Defaults(wqx::WQXEnvType env_type) {
 class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<Proxy> {
  public:
   explicit Proxy(EngineOptions options) : options_(std::move(options)) {}
-  /// Engines share the cache store: each begins when the one that was made before it has ended.
-  void Init() {
+  /// Engines share the cache store: each begins when the one that was made before it has ended. False when
+  /// the system refuses a thread or file descriptors.
+  bool Init() {
+    if (!nolm::base::CanWait(io_)) return false;
     static std::mutex& mutex = *new std::mutex;
     static auto& last = *new std::shared_future<void>;
     std::lock_guard lock(mutex);
@@ -66,6 +68,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
           end.set_value();
         });
     if (running_) last = std::move(ended);
+    return running_;
   }
 
   // ---- From any thread ----
@@ -73,7 +76,6 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   void Uninit() override {
     Close();
     end_.Notify();
-    if (!thread_.joinable()) return;  // the system has refused it
     if (nolm::base::on_sdk_thread)
       thread_.detach();
     else
@@ -678,8 +680,7 @@ decltype(EngineOptions::backends) EngineOptions::DefaultBackends() {
 
 std::shared_ptr<KQVEngineProxy> KQVEngineProxy::Create(EngineOptions options) {
   const auto engine = std::make_shared<Proxy>(std::move(options));
-  engine->Init();
-  return engine;
+  return engine->Init() ? engine : nullptr;
 }
 
 }  // namespace tessmar::kqv

@@ -36,6 +36,7 @@ struct EngineOptions {
 /// Runs until `Uninit`; after it, whoever still holds the engine hears "not init".
 class KQVEngineProxy : public KQVEngine {
  public:
+  /// None when the system refuses a thread or file descriptors.
   static std::shared_ptr<KQVEngineProxy> Create(EngineOptions options = {});
 
   virtual KqvEngineType GetEngineType() const = 0;

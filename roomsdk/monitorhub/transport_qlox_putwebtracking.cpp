@@ -54,7 +54,11 @@ class TransportQLOXPutWebtracking::Sender {
     asio::co_spawn(io_, Run(), [](std::exception_ptr thrown) {
       if (thrown) zunaloop::Log(zunaloop::kError, "[monitorhub] web tracking has ended");
     });
-    if (!nolm::base::StartThread(&thread_, "telemetry.send", [this] { io_.run(); }))
+    const auto run = [this] {
+      while (!nolm::base::CanWait(io_) && !io_.stopped()) std::this_thread::sleep_for(burst_interval_);
+      io_.run();
+    };
+    if (!nolm::base::StartThread(&thread_, "telemetry.send", run))
       zunaloop::Log(zunaloop::kError, "[monitorhub] no thread for web tracking");
   }
 

@@ -113,10 +113,12 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   bool Launch() {
     asio::co_spawn(network_, Logged(Live()), asio::bind_cancellation_slot(stop_.slot(), asio::detached));
     std::lock_guard lock(mutex_);
-    const bool calls = StartThread(&callback_thread_, "kqv.link.call", [self = shared_from_this()] {
+    const auto make_calls = [self = shared_from_this()] {
       self->callbacks_.Run();
       self->callbacks_done_.count_down();
-    });
+    };
+    const bool calls =
+        nolm::base::CanWait(network_) && StartThread(&callback_thread_, "kqv.link.call", make_calls);
     callback_thread_id_ = callback_thread_.get_id();
     const bool runs = calls && StartThread(&network_thread_, "kqv.link", [self = shared_from_this()] {
                         self->network_.run();
@@ -124,7 +126,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
                         self->network_done_.count_down();
                       });
     if (runs) return true;
-    Log(zunaloop::kError, "[kqv] link has no threads");
+    Log(zunaloop::kError, "[kqv] no threads or file descriptors are left for a link");
     closed_ = true;  // requests are refused
     network_done_.count_down();
     calls ? callbacks_.Finish() : callbacks_done_.count_down();

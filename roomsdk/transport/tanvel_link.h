@@ -119,7 +119,7 @@ class TanvelLink {
   void SetKickoutHandler(KickoutHandler handler);
 
   /// Stops a link that runs, and starts afresh: logged out, with the tokens it has. False when the system
-  /// refuses a thread; the link is stopped then.
+  /// refuses threads or file descriptors; the link is stopped then.
   bool Start();
   /// When it returns, every request has had its outcome and no callback runs any more; in a callback, the
   /// remaining ones run inside this call. The caller holds no lock that a callback needs.

@@ -4,7 +4,9 @@
 #include <stdexcept>
 
 #include "messaging/loop/log_message.h"
+#include "roomsdk/kqv/kqv_engine.h"
 #include "tests/api/host.h"
+#include "tests/support/no_new_files.h"
 #include "tests/support/threads.h"
 
 namespace {
@@ -37,6 +39,23 @@ TEST_F(ApiTest, StartsAfterAFailure) {
   TEQOEnvironments::shareInstance().setDataPath(folder + "/new/");
   Start();
   EXPECT_EQ(std::filesystem::status(folder + "/new").permissions(), std::filesystem::perms::owner_all);
+}
+
+TEST_F(ApiTest, StartsAndSignsInOnceThereAreFileDescriptors) {
+  {
+    const NoNewFiles none;
+    engine.globalInitOnceWithConfig(config);
+    host->events.With("failed to start", 1);
+  }
+  Start();
+  while (tessmar::kqv::KQVEngine::GetEngineType() != tessmar::kqv::KqvEngineType::kRoom)
+    std::this_thread::sleep_for(1ms);
+  {
+    const NoNewFiles none;
+    engine.loginWithUserID("alice");
+    host->log.With("no threads or file descriptors are left for a link", 1);
+  }
+  Login("alice");
 }
 
 TEST_F(ApiTest, SaysWhyNobodyGetsIn) {

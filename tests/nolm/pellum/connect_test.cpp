@@ -1,13 +1,13 @@
 #include "nolm/pellum/connect.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 
 #include <algorithm>
 
 #include "nolm/pellum/local_network.h"
 #include "platform/network.h"
 #include "tests/nolm/pellum/tls_server.h"
+#include "tests/support/no_new_files.h"
 #include "tests/support/no_new_threads.h"
 
 namespace pellum::comm {
@@ -99,13 +99,8 @@ TEST_F(ConnectTest, BreaksOffAtOnce) {
 }
 
 TEST(SocketBreakerTest, EndsEveryWaitWhenItCouldNotBeMade) {
-  rlimit files;
-  getrlimit(RLIMIT_NOFILE, &files);
-  const rlimit none{0, files.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  const SocketBreaker breaker;
-  setrlimit(RLIMIT_NOFILE, &files);
-  EXPECT_TRUE(breaker.broken());
+  const NoNewFiles none;
+  EXPECT_TRUE(SocketBreaker().broken());
 }
 
 TEST(GetHostByNameTest, FindsNamesAndTakesAddresses) {

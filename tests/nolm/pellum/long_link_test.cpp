@@ -11,10 +11,12 @@
 #include <algorithm>
 #include <condition_variable>
 #include <cstring>
+#include <optional>
 
 #include "platform/network.h"
 #include "tests/nolm/pellum/tls_server.h"
 #include "tests/support/journal.h"
+#include "tests/support/no_new_files.h"
 
 namespace pellum::link {
 namespace {
@@ -295,6 +297,18 @@ TEST_F(LongLinkTest, BeginsTheNextRunWhereTheLastOneEnds) {
   client.link.MakeSureConnected();  // while it still ends
   EXPECT_TRUE(hears("nrr"));
   EXPECT_TRUE(client.WaitFor([&] { return client.ends.size() == 2; }));
+}
+
+TEST_F(LongLinkTest, ConnectsThoughItWasMadeWithoutFileDescriptors) {
+  TlsServer server(server_, [](SSL* ssl, int) { SSL_accept(ssl); });
+  std::optional<Client> client;
+  {
+    const NoNewFiles none;
+    client.emplace(root_, std::vector{server.port()});
+    client->link.MakeSureConnected();
+    EXPECT_NE(client->End(), End());
+  }
+  EXPECT_TRUE(client->Establish());
 }
 
 TEST_F(LongLinkTest, TellsHowARunEnded) {

@@ -3,11 +3,14 @@
 #include <rapidjson/document.h>
 
 #include <atomic>
+#include <optional>
+#include <thread>
 
 #include "roomsdk/monitorhub/monitor_hub.h"
 #include "roomsdk/monitorhub/monitorhub_module.h"
 #include "roomsdk/monitorhub/transport_qlox_putwebtracking.h"
 #include "tests/roomsdk/monitorhub/http_server.h"
+#include "tests/support/no_new_files.h"
 
 using namespace tessmar::monitorhub;
 using namespace std::chrono_literals;
@@ -282,6 +285,19 @@ TEST(WebTracking, SendsBatches) {
   EXPECT_GT(std::stoi(log["_its"].GetString()), 0);
   EXPECT_EQ(requests[2].line, "POST http://p.127.0.0.1/logstores/ls/track HTTP/1.1");
   EXPECT_EQ(requests[2].headers.at("host"), "p.127.0.0.1");
+}
+
+TEST(WebTracking, BeginsOnceThereAreFileDescriptors) {
+  HttpServer server;
+  std::optional<WebTracking> tracking;
+  {
+    const NoNewFiles none;
+    tracking.emplace(server);
+    std::this_thread::sleep_for(100ms);
+  }
+  tracking->Send({});
+  tracking->transport.SetParam(tracking->param);
+  EXPECT_EQ(server.Wait(1).size(), 1u);
 }
 
 TEST(WebTracking, AfterAFailureTheOldestGoesAlone) {

@@ -20,6 +20,7 @@
 #include "roomsdk/transport/linkproto_codec.h"
 #include "tests/service/certificates.h"
 #include "tests/service/room_service.h"
+#include "tests/support/no_new_files.h"
 #include "tests/support/threads.h"
 
 namespace {
@@ -248,6 +249,21 @@ TEST(TanvelLink, KeepsNewerTokensThanTheRefusedOnes) {
   service.ReleaseReplies();
   ASSERT_TRUE(user.Wait([&] { return user.link.IsLinkReady(); }));
   EXPECT_EQ(user.asked, 0);
+}
+
+TEST(TanvelLink, StartsOnceThereAreFileDescriptors) {
+  RoomService service;
+  User user(service);
+  {
+    const NoNewFiles none;
+    EXPECT_FALSE(user.link.Start());
+    user.link.Login(user.login);
+    EXPECT_EQ(user.Request(kCall), 0u);
+  }
+  user.LoginAndWait();
+  const NoNewFiles none;
+  service.DropConnections();
+  ASSERT_TRUE(user.Wait([&] { return user.attempts.size() > 2; }));
 }
 
 TEST(TanvelLink, GivesEachReplyToItsRequest) {
