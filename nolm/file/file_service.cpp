@@ -1,6 +1,7 @@
 #include "nolm/file/file_service.h"
 
 #include <filesystem>
+#include <set>
 #include <utility>
 
 #include "nolm/file/download.h"
@@ -64,6 +65,8 @@ class FileServiceImpl final : public FileServiceInterface,
     Begin<ryx::Upload>(task, callbacks);
   }
   void Download(const std::shared_ptr<FileDownloadTask>& task, const DownloadCallbacks& callbacks) override {
+    const std::filesystem::path target = task ? task->result.target_file_ : "";
+    if (folders_.insert(target.parent_path()).second) TargetFile::RemoveLeftovers(target.parent_path());
     Begin<ryx::Download>(task, callbacks);
   }
 
@@ -124,7 +127,8 @@ class FileServiceImpl final : public FileServiceInterface,
   const std::shared_ptr<UserContext> context_;
   const base::Logger& logger_ = context_->logger;
   CommonTransactionManager jobs_{context_, *this};
-  bool token_requested_ = false;  // since the last time that there was one
+  std::set<std::filesystem::path> folders_;  // where downloads have gone; each was looked through once
+  bool token_requested_ = false;             // since the last time that there was one
 };
 
 }  // namespace

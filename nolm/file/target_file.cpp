@@ -6,8 +6,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <filesystem>
-#include <set>
 #include <utility>
 
 #include "nolm/base/crypto.h"
@@ -20,13 +18,12 @@ namespace {
 /// Begins the name of a file that isn't whole yet. The target's own name may be as long as a name can be.
 constexpr std::string_view kMark = ".nolm-download-";
 
-/// Removes what dead processes have left: nobody holds its lock. This one leaves nothing, so it looks only
-/// once into each folder, which may be a large one.
-void RemoveLeftovers(const std::string& folder) {
-  static std::set<std::string>& known = *new std::set<std::string>;  // all agents' files share one thread
-  if (!known.insert(folder).second) return;
+}  // namespace
+
+void TargetFile::RemoveLeftovers(const std::filesystem::path& folder) {
   std::error_code error;
-  for (std::filesystem::directory_iterator at(folder, error), end; at != end; at.increment(error)) {
+  std::filesystem::directory_iterator at(folder.empty() ? "." : folder, error);
+  for (; at != std::filesystem::directory_iterator(); at.increment(error)) {
     if (!at->path().filename().native().starts_with(kMark)) continue;
     const char* const path = at->path().c_str();
     const int fd = open(path, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC);
@@ -36,8 +33,6 @@ void RemoveLeftovers(const std::string& folder) {
   }
 }
 
-}  // namespace
-
 bool TargetFile::Open(const std::string& path) {
   Drop();
   struct stat entry;
@@ -45,12 +40,11 @@ bool TargetFile::Open(const std::string& path) {
     fd_ = open(path.c_str(), O_WRONLY | O_NONBLOCK | O_CLOEXEC);  // doesn't wait for who reads a pipe
     return fd_ >= 0;
   }
-  const std::string folder = path.substr(0, path.rfind('/') + 1);
-  RemoveLeftovers(folder.empty() ? "." : folder);
   path_ = path;
+  const auto folder = std::filesystem::path(path).parent_path();
   do {
     Drop();
-    const std::string name = base::Concat(folder, kMark, base::HexDump(base::RandomBytes(4)));
+    const std::string name = folder / base::Concat(kMark, base::HexDump(base::RandomBytes(4)));
     fd_ = open(name.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_APPEND | O_CLOEXEC, 0666);
     if (fd_ < 0) return false;
     beside_ = name;

@@ -1,5 +1,6 @@
 // Where a download goes.
 #pragma once
+#include <filesystem>
 #include <string>
 #include <string_view>
 
@@ -13,6 +14,9 @@ class TargetFile {
   TargetFile() = default;
   TargetFile(const TargetFile&) = delete;
   ~TargetFile() { Drop(); }
+
+  /// Removes what dead processes have left in a folder: nobody holds its lock.
+  static void RemoveLeftovers(const std::filesystem::path& folder);
 
   bool Open(const std::string& path);
   bool Empty();  // it begins anew

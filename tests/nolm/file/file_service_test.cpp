@@ -315,7 +315,7 @@ TEST_F(FileService, WhatIsThereStaysUntilAWholeFileTakesItsPlace) {
     const Asked request = Ask(0);
     setrlimit(RLIMIT_FSIZE, &small);  // like a disk that is full
     request.Reply(102, Part(0, part, 8));
-    EXPECT_TRUE(Eventually([&] { return job->text() != "start; "; }));
+    EXPECT_TRUE(Eventually([&] { return job->text().size() > 8; }));
     EXPECT_EQ(Content(name), "old");
     code == 0 ? agent->CancelFileTask("id") : request.Reply(code, last);
     EXPECT_TRUE(Hears(job, "start; " + heard));
