@@ -344,8 +344,20 @@ comm::Socket LongLink::Worker::Connect(End* end) {
     return {};
   }
   if (profile().net_type == -1) ReadNetwork();  // it has come up meanwhile
-  const int on = 1;
-  setsockopt(result.socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+  const auto set = [&](int level, int name, std::int64_t value) {
+    const int number = static_cast<int>(value);
+    setsockopt(result.socket.fd(), level, name, &number, sizeof number);
+  };
+  set(IPPROTO_TCP, TCP_NODELAY, 1);
+  if (options_.unacknowledged.count() > 0) {
+    const auto probe = std::chrono::ceil<std::chrono::seconds>(options_.silence).count();
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, options_.unacknowledged.count());
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, probe);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, (probe + 1) / 2);
+    // What the system has counts as sent, so it gets little in advance.
+    set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, 128 << 10);
+  }
   const IPPortItem& item = items[result.index];
   Log(LogLevel::INFO, "longlink:", channel_id(), " task socket connect suc sock:", result.socket.fd(),
       ", host:", item.host, ", ip:(", item.ip, ":", item.port, ":", IPSourceTypeString[profile().ip_type],

@@ -32,7 +32,11 @@ struct LinkOptions {
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
   std::chrono::milliseconds slow_answer{3000};    // without a byte, while a task waits for its answer
   std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
-  Noop noop;                                      // its own heartbeat, in place of the idle end
+  /// For a link without heartbeats, whose peer may go without a word: the run ends when nothing is
+  /// acknowledged for the first of these times, be it bytes or a probe, which is sent after the other one, of
+  /// silence.
+  std::chrono::milliseconds unacknowledged{}, silence{};
+  Noop noop;  // its own heartbeat, in place of the idle end
   LinkHooks hooks;
 };
 

@@ -21,7 +21,13 @@ void OverPellumConfig::Setup() {
     setting.conn_factories[plug_type] = [tls, options = options, closing = closing_.loop()](
                                             const auto& session_loop, const auto& network_loop,
                                             SiteType site) {
-      return TcpConnection::Create(session_loop, network_loop, site, closing, tls, options);
+      auto own = options;
+      if (site != SiteType::MainSite) {  // which has heartbeats
+        const auto times = Setting::Get()->times;
+        own.unacknowledged = std::chrono::milliseconds(times.unacknowledged);
+        own.silence = std::chrono::milliseconds(times.probe);
+      }
+      return TcpConnection::Create(session_loop, network_loop, site, closing, tls, own);
     };
   });
   GetRyxManager()->GetNetworkService()->set_impl(std::make_shared<LocalNetworkImplement>());

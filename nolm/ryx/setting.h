@@ -84,10 +84,13 @@ struct Setting {
     std::int64_t check_idle = 30000;       // between looks at connections that may be idle
     std::int64_t idle = 84000;             // of silence, until a connection is given up
     std::int64_t job = 240000;             // from a job's beginning to the first look at whether it goes on
-    std::int64_t job_silence = 60000;      // of a job that goes on, until it is given up
-    std::int64_t file_answer = 60000;      // to the announcement and the commit of a file
-    std::int64_t file_part = 120000;       // a fragment's answer, and the whole answer to a download
-    std::int64_t speech = 6000;            // the answer to a stream's beginning; its audio has `job`
+    std::int64_t job_silence = 60000;      // the same later on, for other jobs than files
+    // On connections for files a request's time begins anew whenever bytes come or leave.
+    std::int64_t file_answer = 60000;     // to the announcement and the commit of a file
+    std::int64_t file_part = 120000;      // to a fragment, and the next part of a download
+    std::int64_t unacknowledged = 20000;  // bytes there, or probes, until the connection is given up
+    std::int64_t probe = 10000;           // of silence there, until the peer is probed
+    std::int64_t speech = 6000;           // the answer to a stream's beginning; its audio has `job`
   } times;
 };
 

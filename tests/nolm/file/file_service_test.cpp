@@ -3,6 +3,7 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <linux/filter.h>
 #include <sys/file.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -529,8 +530,15 @@ struct FileLink : testing::Test {
   const std::filesystem::path folder =
       std::filesystem::temp_directory_path() / base::Concat("nolm_file_link.", getpid());
   std::string content;
-  std::atomic<int> answers = 0, breaks = 0, whole = 0, ended = 0;
-  TlsPeer server{TlsPeer::Stream(FileStore{[this] { return ++answers % 13 == 0 && --breaks >= 0; }})};
+  std::atomic<int> answers = 0, breaks = 0, losses = 0, whole = 0, ended = 0;
+  const FileStore store{[this] { return ++answers % 13 == 0 && --breaks >= 0; }};
+  TlsPeer server{TlsPeer::Stream([this](SSL* ssl, const Message& frame, std::string* out) {
+    if (!frame.StartLine().starts_with("RYX /r/File") || --losses < 0) return store(ssl, frame, out);
+    // The connection dies without a word: this end takes nothing any more, and acknowledges nothing.
+    sock_filter drop_all[] = {{BPF_RET | BPF_K, 0, 0, 0}};
+    const sock_fprog program{1, drop_all};
+    return setsockopt(SSL_get_fd(ssl), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) == 0;
+  })};
   const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
   std::shared_ptr<UserAgent> agent;
 };
@@ -539,6 +547,14 @@ TEST_F(FileLink, FilesArriveWholeThoughConnectionsBreak) {
   breaks = 4;
   SendFiles();
   EXPECT_TRUE(Eventually([&] { return ended == 6; }));
+  EXPECT_EQ(whole, 6);
+}
+
+TEST_F(FileLink, FilesGoOnWhenConnectionsDieWithoutAWord) {
+  Setting::Update([](Setting& setting) { setting.times.unacknowledged = setting.times.probe = 1000; });
+  losses = 2;
+  SendFiles();
+  EXPECT_TRUE(Eventually([&] { return ended == 6; }, std::chrono::seconds(20)));
   EXPECT_EQ(whole, 6);
 }
 
