@@ -1,10 +1,8 @@
 #include "nolm/ryx/connection_manager.h"
 
 #include <algorithm>
-#include <iterator>
 #include <utility>
 
-#include "nolm/base/crypto.h"
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
@@ -19,6 +17,11 @@ bool ConnectBackoffStrategy::Get(std::int32_t connection_id, std::int64_t now) {
   ++rule.attempts;
   rule.last = now;
   return true;
+}
+
+bool ConnectBackoffStrategy::HasFailed(std::int32_t connection_id) const {
+  const auto rule = rules_.find(connection_id);
+  return rule != rules_.end() && rule->second.attempts > 1;
 }
 
 ConnectionManager::ConnectionManager(std::shared_ptr<UserContext> context, RyxConnectionDelegate* delegate)
@@ -52,18 +55,22 @@ ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site,
   if (connection_id != 0)
     logger_.Info("can't find valid ryx connection_id=", connection_id, ", site=", site,
                  ", will continue select another connection.");
-  const bool shared = site == SiteType::UploadSite || site == SiteType::DownloadSite;
-  if (!shared || pool.size() < kMaxConcurrentConnectionPerSite) return CreateConnection(site);
-  return std::next(pool.begin(), static_cast<std::ptrdiff_t>(turns_[site]++ % pool.size()))->second;
-}
-
-ConnectionManager::ConnectionPtr ConnectionManager::GetAuthConnection(SiteType site) {
-  std::vector<ConnectionPtr> authed;
-  for (const auto& connection : OtherConnections())
-    if (connection->site() == site && connection->status() == RyxConnectionStatus::Authed)
-      authed.push_back(connection);
-  if (authed.empty()) return nullptr;
-  return authed[static_cast<std::size_t>(base::RandomInt(0, static_cast<std::int32_t>(authed.size())))];
+  std::vector<ConnectionPtr> unused, registered, all;
+  bool one_fails = false;  // then so would another
+  for (const auto& [id, connection] : pool) {
+    all.push_back(connection);
+    if (connection->status() == RyxConnectionStatus::Authed) registered.push_back(connection);
+    if (backoff_strategy.HasFailed(id))
+      one_fails = true;
+    else if (!delegate_->IsBusy(*connection))
+      unused.push_back(connection);
+  }
+  if (!unused.empty()) return *std::ranges::max_element(unused, {}, &RyxConnection::status);
+  const bool limited = site == SiteType::UploadSite || site == SiteType::DownloadSite;
+  if (all.empty() || (!one_fails && (!limited || all.size() < kMaxConcurrentConnectionPerSite)))
+    return CreateConnection(site);
+  const auto& shared = registered.empty() ? all : registered;
+  return shared[turns_[site]++ % shared.size()];
 }
 
 ConnectionManager::ConnectionPtr ConnectionManager::GetConnectionById(std::int32_t connection_id) {

@@ -15,6 +15,7 @@ class ConnectBackoffStrategy {
  public:
   /// Whether the connection may try now, at this time in milliseconds. If so, the attempt counts.
   bool Get(std::int32_t connection_id, std::int64_t now);
+  bool HasFailed(std::int32_t connection_id) const;  // at least once since it was last cleared
   void Clear() { rules_.clear(); }
   void ClearWithConnectId(std::int32_t connection_id) { rules_.erase(connection_id); }
 
@@ -36,10 +37,9 @@ class ConnectionManager {
 
   const ConnectionPtr& master_connection() const { return master_; }
 
-  /// The connection that a request of the site goes out on: the one with that id, else a shared or a new one.
-  /// Null when the ids have run out.
+  /// The connection that a request of the site goes out on: the one with that id, else one that nobody uses,
+  /// which may be new, and a shared one only when there can't be another. Null when the ids have run out.
   ConnectionPtr GetConnection(SiteType site, std::int32_t connection_id);
-  ConnectionPtr GetAuthConnection(SiteType site);               // any that is registered, or null
   ConnectionPtr GetConnectionById(std::int32_t connection_id);  // or null
   std::vector<ConnectionPtr> OtherConnections() const;          // all but the master, by site and id
 

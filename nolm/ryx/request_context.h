@@ -36,6 +36,7 @@ class RequestContext {
   bool enable_retry = false;  // it may go out again after a broken connection
   bool reset_zip = false;
   int zip_level = 6;                   // 0 for a large body that wouldn't shrink
+  std::function<void()> on_more_time;  // called when its time was over, but its connection isn't silent
   bool inner_callback = false;         // the outcome comes on the session loop at once
   bool ignore_unpack_failure = false;  // a good answer whose body doesn't read counts as an empty model
   std::map<std::string, std::string> headers;

@@ -210,6 +210,7 @@ void RyxConnection::ConnectedOnAbstractConnection(const std::string& id) {
   NotifyMoravelConnectResult();
   context_->session_loop->RemoveTimer(std::exchange(connect_timer_id_, EventLoop::kInvalidTimerId));
   connect_end_time_ = last_recv_time_ = last_data_time_ = DateTime::ElapsedMillis();
+  unwanted = 0;
   SetStatus(Connected);
   if (status_ == Connected && delegate_) delegate_->ConnectedOnRyxConnection(self);
   CheckHeartBeatStatus();
@@ -244,6 +245,7 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
   logger_.Debug(log_, ", recv buffer.size=", bytes.size());
   const auto parser = parser_;
   parser->AddBuffer(bytes);
+  last_sign_ = DateTime::CurrentSteadyClockMillis();
   last_recv_time_ = DateTime::ElapsedMillis();
   while (parser == parser_) {  // a frame may have ended the connection
     bool error;
@@ -276,7 +278,9 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
 // ---- Sending ----
 
 void RyxConnection::DidSendOnConnection(const std::string& id, std::int64_t count) {
-  if (IsCurrent(id, "send")) logger_.Debug(log_, ", did send data.len=", count, ", net_cid=", id);
+  if (!IsCurrent(id, "send")) return;
+  last_sign_ = DateTime::CurrentSteadyClockMillis();
+  logger_.Debug(log_, ", did send data.len=", count, ", net_cid=", id);
 }
 
 void RyxConnection::SendRequest(const std::shared_ptr<Request>& request) {

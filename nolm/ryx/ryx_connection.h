@@ -70,6 +70,12 @@ class RyxConnection final : public AbstractConnectionDelegate,
   bool CheckIfIdleTimeout() const;    // nothing but heartbeats for long
   bool CheckIfZombieTimeout() const;  // nothing at all for long
 
+  /// From when on the time of its requests counts, by the clock of timers: since bytes have last come or
+  /// left. 0 for the master connection, where each request has its own time.
+  std::int64_t last_sign() const { return site_ == SiteType::MainSite ? 0 : last_sign_; }
+
+  std::int64_t unwanted = 0;  // bytes of answers for which nobody waits any more
+
   void DidRecvOnConnection(const std::string& id, std::string_view bytes,
                            const std::shared_ptr<TransferContext>& context) override;
   void DidSendOnConnection(const std::string& id, std::int64_t count) override;
@@ -120,6 +126,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int64_t connect_begin_time_ = 0, connect_end_time_ = 0, auth_begin_time_ = 0;
   std::int64_t last_recv_time_;  // any frame
   std::int64_t last_data_time_;  // one that is no heartbeat, either way
+  std::int64_t last_sign_ = 0;
 };
 
 }  // namespace nolm::ryx

@@ -94,6 +94,7 @@ class ServiceJob : public BaseTransaction {
     context->headers = wishes.headers;
     context->enable_retry = true;
     context->inner_callback = true;  // no callback of the host's holds the job up
+    context->on_more_time = [this, self = shared_from_this()] { Post([this] { UpdateLastRecvTime(); }); };
     context->ignore_unpack_failure = std::is_empty_v<Answer>;
     std::erase_if(under_way_, [](const auto& sent) { return sent.expired(); });
     under_way_.push_back(request);

@@ -112,17 +112,15 @@ void Session::FlushTransactions(SiteType site) {
 Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transaction) {
   if (closed_) return nullptr;
   Request& request = *transaction.request;
-  const bool pinned = request.connection_id != 0;
-  auto connection = connection_manager_.GetConnection(
-      request.site_id, pinned ? request.connection_id : transaction.connection_id);
+  transaction.connection_id = 0;  // the one that it has waited for may not be the best any more
+  const auto connection = connection_manager_.GetConnection(request.site_id, request.connection_id);
   if (!connection) return nullptr;
   transaction.connection_id = connection->id();
-  if (pinned) request.connection_id = connection->id();  // the one that it named may have gone
+  if (request.connection_id != 0)
+    request.connection_id = connection->id();  // the one that it named may have gone
   const bool main = connection->site() == SiteType::MainSite;
   if (connection->status() == Unconnected)
     main ? connection_manager_.StartReconnectTimer() : connection_manager_.CheckIfNeedReconnect();
-  if (!main && !pinned && connection->status() != Authed)
-    if (auto authed = connection_manager_.GetAuthConnection(request.site_id)) connection = std::move(authed);
 
   if (connection->status() == Authed || (connection->status() >= Connected && !request.need_auth))
     return connection;
@@ -130,6 +128,16 @@ Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transact
                 ", connection_status=", RyxConnection::NameOfStatus(connection->status()),
                 ", trans_id=", transaction.id);
   return nullptr;
+}
+
+/// Nothing but its end stops a server that is still sending. The others on the connection begin anew, which
+/// is worth it once as much has come for nothing as they lose.
+void Session::UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) {
+  const ConnectionPtr connection = connection_manager_.GetConnectionById(response->connection_id);
+  if (!connection || connection->site() == SiteType::MainSite) return;
+  connection->unwanted += static_cast<std::int64_t>(response->body.size());
+  if (connection->unwanted >= transaction_manager_.ReceivedOn(connection->id()))
+    connection_manager_.RemoveConnection(connection);
 }
 
 // ---- The server's requests, and our answers: these always leave on the master connection ----
@@ -239,17 +247,19 @@ void Session::DisconnectOnRyxConnection(const ConnectionPtr& connection) {
 void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection, std::string_view line,
                                            void (UserAgentDelegate::*report)(const ErrorResult&),
                                            const ErrorResult& error) {
-  transaction_manager_.ResetTransactions(connection->id(), error);
+  transaction_manager_.ResetTransactions(*connection, error);
   if (connection->site() == SiteType::MainSite) {
     context_->AskOwner(line, report, error);
     return connection_manager_.StartReconnectTimer();
   }
   if (connection_manager_.GetConnectionById(connection->id()) != connection) return;  // is being removed
-  if (transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) &&
-      !connection->CheckIfZombieTimeout())
-    connection_manager_.CheckIfNeedReconnect();
-  else
+  if (!transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) ||
+      connection->CheckIfZombieTimeout()) {
     connection_manager_.RemoveConnection(connection);
+    return;
+  }
+  connection_manager_.CheckIfNeedReconnect();
+  FlushTransactions(connection->site());  // what was on it, or waited for it, may go another way
 }
 
 }  // namespace nolm::ryx

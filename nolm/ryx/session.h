@@ -44,6 +44,10 @@ class Session final : public TransactionManagerDelegate,
 
   // What the transactions ask.
   ConnectionPtr GetConnectionByTransaction(Transaction& transaction) override;
+  ConnectionPtr GetConnectionById(std::int32_t connection_id) override {
+    return connection_manager_.GetConnectionById(connection_id);
+  }
+  void UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) override;
   void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
                                  const std::shared_ptr<Response>& response) override;
   void IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) override;

@@ -23,6 +23,10 @@ auto Copies(const Table& table) {
   return transactions;
 }
 
+std::int64_t Due(std::int64_t begin, std::int64_t timeout) {
+  return timeout < INT64_MAX - begin ? begin + timeout : INT64_MAX;
+}
+
 // Tells the caller. Afterwards request and context may be on their way again: what is needed of them is read
 // before.
 void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& request,
@@ -164,8 +168,7 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
 
 TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std::shared_ptr<Request>& request,
                                                            std::int64_t timeout) {
-  const std::int64_t now = DateTime::CurrentSteadyClockMillis();
-  const std::int64_t deadline = timeout < INT64_MAX - now ? now + timeout : INT64_MAX;
+  const std::int64_t deadline = Due(DateTime::CurrentSteadyClockMillis(), timeout);
   const TransactionPtr transaction(new Transaction{role, request->mid.id, request, deadline});
   TableOf(*transaction).emplace(transaction->id, transaction);
   deadlines_.emplace(deadline, transaction);
@@ -203,14 +206,17 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
     record.dimensions["mid"] = response->mid.id;
     record.measures["status"] = response->code;
     context_->CommitStat("not_find_rpc_trans", std::move(record.dimensions), record.measures);
-    return logger_.Error("unexpect response, transaction not found, tid=", response->mid.id,
-                         ", code=", response->code);
+    logger_.Error("unexpect response, transaction not found, tid=", response->mid.id,
+                  ", code=", response->code);
+    if (response->code < 200) delegate_.UnwantedResponseOnTransaction(response);
+    return;
   }
   const TransactionPtr transaction = found->second;
   const auto context = transaction->request->context;
   response->sending = context->trying_begin_time;
   if (response->code >= 200) return Finish(transaction, response);
   transaction->state = TransactionStatus::PROCESSING;
+  transaction->received += static_cast<std::int64_t>(response->body.size());
   pending_.erase(transaction->id);
   context->processing_begin_time = DateTime::Now();
   context->OnPartialSuccess(transaction->request, response);
@@ -284,24 +290,27 @@ void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
       Finish(transaction, BuildLocalResponse(transaction->request->mid, -1, error));
 }
 
-void TransactionManager::Requeue(const TransactionPtr& transaction) {
+void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxConnection& lost) {
   Request& request = *transaction->request;
   logger_.Info("transaction failed and into queue retry, id=", transaction->id,
                ", connect_id=", request.connection_id, ", uri=", request.uri);
   // Only the time-out ends the resends; the sequence stops growing with `retry_times`.
   if (transaction->state != TransactionStatus::PENDING && request.retry_times-- > 0) ++request.mid.seq;
+  GiveMoreTime(transaction, lost);
   request.connection_id = transaction->connection_id = 0;
+  transaction->received = 0;
   transaction->state = TransactionStatus::PENDING;
   pending_.emplace(transaction->id, transaction);
 }
 
-void TransactionManager::ResetTransactions(std::int32_t connection_id, const base::ErrorResult& error) {
+void TransactionManager::ResetTransactions(const RyxConnection& connection, const base::ErrorResult& error) {
+  const std::int32_t connection_id = connection.id();
   logger_.Info("make transactions failed, ryx.conn=", connection_id);
   std::vector<TransactionPtr> failed;
   for (const auto& transaction : Copies(client_)) {
     if (transaction->request->connection_id != connection_id) continue;
     if (transaction->request->enable_retry)
-      Requeue(transaction);
+      Requeue(transaction, connection);
     else if (transaction->state != TransactionStatus::PENDING)
       failed.push_back(transaction);
   }
@@ -331,8 +340,15 @@ bool TransactionManager::CheckIfExistSpecialTransactions(SiteType site) const {
 }
 
 bool TransactionManager::IsBusy(std::int32_t connection_id) const {
-  return std::ranges::any_of(
-      client_, [=](const auto& entry) { return entry.second->request->connection_id == connection_id; });
+  return std::ranges::any_of(client_,
+                             [=](const auto& entry) { return entry.second->connection_id == connection_id; });
+}
+
+std::int64_t TransactionManager::ReceivedOn(std::int32_t connection_id) const {
+  std::int64_t bytes = 0;
+  for (const auto& [id, transaction] : client_)
+    if (transaction->connection_id == connection_id) bytes += transaction->received;
+  return bytes;
 }
 
 void TransactionManager::StartTimer() {
@@ -345,12 +361,29 @@ void TransactionManager::StartTimer() {
                                                [this] { ProcessTimeouts(); });
 }
 
+/// False when it is late. A file may take longer than any limit, as long as something moves.
+bool TransactionManager::GiveMoreTime(const TransactionPtr& transaction, const RyxConnection& connection) {
+  if (connection.last_sign() == 0) return false;
+  const std::int64_t due = Due(connection.last_sign(), transaction->request->context->timeout);
+  if (due <= std::max(transaction->deadline, DateTime::CurrentSteadyClockMillis())) return false;
+  deadlines_.erase({transaction->deadline, transaction});
+  transaction->deadline = due;
+  deadlines_.emplace(due, transaction);
+  return true;
+}
+
 void TransactionManager::ProcessTimeouts() {
   timer_id_ = EventLoop::kInvalidTimerId;
   std::vector<TransactionPtr> late;
   for (const auto now = DateTime::CurrentSteadyClockMillis();
-       !deadlines_.empty() && deadlines_.begin()->first <= now;)
-    late.push_back(deadlines_.extract(deadlines_.begin()).value().second);
+       !deadlines_.empty() && deadlines_.begin()->first <= now;) {
+    const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
+    const auto connection = delegate_.GetConnectionById(transaction->connection_id);
+    if (!connection || !GiveMoreTime(transaction, *connection))
+      late.push_back(transaction);
+    else if (const auto& call = transaction->request->context->on_more_time)
+      call();
+  }
   StartTimer();
   for (const auto& transaction : late) {
     if (transaction->state == TransactionStatus::END) continue;

@@ -29,9 +29,10 @@ struct Transaction {
   const Role role;
   const std::string id;  // of the request, by which its answer is known
   const std::shared_ptr<Request> request;
-  const std::int64_t deadline;  // steady milliseconds
+  std::int64_t deadline;  // steady milliseconds
   TransactionStatus state = TransactionStatus::PENDING;
-  std::int32_t connection_id = 0;  // the one it was last meant for; 0: none yet
+  std::int32_t connection_id = 0;  // the one that it is on, or waits for; 0: none yet
+  std::int64_t received = 0;       // bytes of an answer that comes in parts
 };
 
 /// What the transactions ask of their session.
@@ -40,6 +41,9 @@ class TransactionManagerDelegate {
   virtual ~TransactionManagerDelegate() = default;
   /// A connection that may carry the request now; without one it waits.
   virtual std::shared_ptr<RyxConnection> GetConnectionByTransaction(Transaction& transaction) = 0;
+  virtual std::shared_ptr<RyxConnection> GetConnectionById(std::int32_t connection_id) = 0;  // or null
+  /// More of an answer is still to come, and nobody waits for it.
+  virtual void UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) = 0;
   virtual void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
                                          const std::shared_ptr<Response>& response) = 0;
   virtual void IncomingRequestOnTransaction(const std::shared_ptr<Request>& request) = 0;
@@ -66,11 +70,13 @@ class TransactionManager {
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
 
   /// The connection is lost: what was on it goes again if it may, else it fails.
-  void ResetTransactions(std::int32_t connection_id, const base::ErrorResult& error);
+  void ResetTransactions(const RyxConnection& connection, const base::ErrorResult& error);
   void MakeAuthedTransactionsFailed(const base::ErrorResult& error);
   void Clean();  // ends them all
   bool CheckIfExistSpecialTransactions(SiteType site) const;
-  bool IsBusy(std::int32_t connection_id) const;  // whether one is on that connection
+  bool IsBusy(std::int32_t connection_id) const;  // whether one is on that connection, or waits for it
+  /// How much has come of the answers that are still coming there.
+  std::int64_t ReceivedOn(std::int32_t connection_id) const;
 
   bool AddRoutineFilter(std::shared_ptr<MessageFilter> filter);  // before the first request
 
@@ -84,9 +90,10 @@ class TransactionManager {
                const std::shared_ptr<Response>& response, bool at_once);
   TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request, std::int64_t timeout);
   void CheckAndSendTransaction(const TransactionPtr& transaction);
-  void Requeue(const TransactionPtr& transaction);
+  void Requeue(const TransactionPtr& transaction, const RyxConnection& lost);
   void Finish(const TransactionPtr& transaction, const std::shared_ptr<Response>& response);
   void Fail(const std::vector<TransactionPtr>& transactions, const base::ErrorResult& error);
+  bool GiveMoreTime(const TransactionPtr& transaction, const RyxConnection& connection);
   void StartTimer();
   void ProcessTimeouts();
   Table& TableOf(const Transaction& transaction) {

@@ -392,18 +392,32 @@ TEST_F(FileService, ANewDownloadOwnsItsPath) {
 
 TEST_F(FileService, NothingMoreComesOfACancelledDownload) {
   agent->Start(true);
-  const auto first = Download(Path("a"), "a");
+  const auto alone = Download(Path("alone"), "alone");
   Ask(0).Reply(102, Part(0, "0123", 8));
-  const auto second = Download(Path("b"), "b");
-  ASSERT_EQ(Ask(1).link, Ask(0).link);
-  const std::string cancelled = "file_task_cancel_error file service cancel task success; ";
-  agent->CancelFileTask("a");
-  EXPECT_TRUE(Hears(first, "start; 4/8; " + cancelled));
-  Ask(1).Reply(102, Part(0, "0123", 8));
-  EXPECT_TRUE(Hears(second, "start; 4/8; ")) << "the other one still uses the connection";
-  EXPECT_EQ(server.closed(), 0);
-  agent->CancelFileTask("b");
+  EXPECT_TRUE(Hears(alone, "start; 4/8; "));
+  agent->CancelFileTask("alone");
+  EXPECT_TRUE(Hears(alone, "start; 4/8; file_task_cancel_error file service cancel task success; "));
   EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
+
+  // Of four, two share a connection. It goes once as much has come for nothing as the other one loses.
+  asked.clear();
+  std::vector<HeardPtr> heard;
+  for (const char* id : {"0", "1", "2", "3"}) {
+    heard.push_back(Download(Path(id), id));
+    Ask(heard.size() - 1);
+  }
+  std::size_t shared = 0;
+  while (Ask(shared).link != Ask(3).link) ++shared;
+  Ask(3).Reply(102, Part(0, "0123", 8));
+  Ask(shared).Reply(102, Part(0, "01", 8));
+  EXPECT_TRUE(Hears(heard[3], "start; 4/8; "));
+  agent->CancelFileTask(std::to_string(shared));
+  EXPECT_TRUE(Eventually([&] { return heard[shared]->text().find("cancel") != std::string::npos; }));
+  Ask(shared).Reply(102, Part(2, "2", 8));
+  ExpectNoMore(4);
+  Ask(shared).Reply(102, Part(3, "3", 8));
+  Ask(4).Reply(200, Part(0, "01234567", 8));
+  EXPECT_TRUE(Hears(heard[3], "start; 4/8; 8/8; got 8; "));
 }
 
 TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {

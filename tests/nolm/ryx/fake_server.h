@@ -34,6 +34,7 @@ class Link : public nolm::ryx::AbstractConnection, public std::enable_shared_fro
   void Reply(const nolm::ryx::Request& request, int code, std::string body = "",
              const std::map<std::string, std::string>& headers = {});
   void Close();
+  void Take();  // what the client has sent leaves it only now
 
  private:
   template <class Event>
@@ -157,6 +158,10 @@ inline void Link::Reply(const nolm::ryx::Request& request, int code, std::string
   response.body = std::move(body);
   for (const auto& [name, value] : headers) response.AddHeader(name, value);
   SendBytes(response.Dumps(true));
+}
+
+inline void Link::Take() {
+  Report([](auto& delegate, const auto& id) { delegate.DidSendOnConnection(id, 1); });
 }
 
 inline void Link::Close() {

@@ -199,6 +199,17 @@ TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
     setting.times.idle = 100;
     setting.times.check_idle = 10;
   });
+  std::mutex mutex;
+  std::vector<std::pair<std::shared_ptr<Link>, std::shared_ptr<Request>>> held;  // all are answered at once
+  std::size_t enough = 1;
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto request = std::static_pointer_cast<Request>(frame);
+    if (request->uri != "/upload") return FakeServer::Answer(link, frame);
+    std::lock_guard lock(mutex);
+    held.push_back({link, request});
+    if (held.size() < enough) return;
+    for (const auto& [link, request] : std::exchange(held, {})) link->Reply(*request, 200);
+  };
   Start();
   ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
   const auto upload = [&] {
@@ -207,12 +218,17 @@ TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
     agent->SendRequest(std::make_shared<Request>("/upload"), outcome);
     return outcome;
   };
+  for (int i = 0; i < 3; ++i)
+    EXPECT_TRUE(Eventually([outcome = upload()] { return outcome->text() == "200 "; }));
+  EXPECT_EQ(Seen("/reg"), 1 + 1) << "nobody used the first one any more";
+  enough = 5;
   std::vector<std::shared_ptr<Outcomes>> outcomes;
   for (int i = 0; i < 5; ++i) outcomes.push_back(upload());
   for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
   EXPECT_TRUE(Eventually([&] { return server.closed() == 3; })) << "they go when they are idle";
   EXPECT_EQ(Seen("/reg"), 1 + 3) << "five requests share three connections";
 
+  enough = 1;
   const auto late = upload();
   EXPECT_TRUE(Eventually([&] { return late->text() == "200 "; }));
   std::atomic<bool> out = false;
