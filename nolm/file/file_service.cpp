@@ -1,11 +1,13 @@
 #include "nolm/file/file_service.h"
 
 #include <filesystem>
+#include <map>
 #include <set>
 #include <utility>
 
 #include "nolm/file/download.h"
-#include "nolm/file/upload.h"
+#include "nolm/file/upload_queue.h"
+#include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
 namespace {
@@ -86,7 +88,28 @@ class FileServiceImpl final : public FileServiceInterface,
 
   // ---- What the jobs ask for ----
 
+  void OnPending(const Job& job) override {
+    if (auto* const queue = QueueOf(job)) queue->Add(std::static_pointer_cast<ryx::Upload>(job));
+  }
+  void OnProcess(const Job& job) override {
+    ServiceJobDelegate::OnProcess(job);
+    if (auto* const queue = QueueOf(job)) queue->SendFragments();
+  }
+  void OnTerminated(const Job& job) override {
+    auto* const queue = QueueOf(job);
+    if (!queue) return;
+    queue->Remove(static_cast<const ryx::Upload&>(*job));
+    // What has waited for it goes on a little later, since all may be ending now.
+    context_->file_service_loop->QueueTask([weak = weak_from_this(), queue] {
+      const auto self = weak.lock();
+      if (!self) return;
+      self->jobs_.RunLoop();
+      queue->SendFragments();
+    });
+  }
   bool OnCheckIfReady(const Job& job, ErrorResult* error) override {
+    const auto* const queue = QueueOf(job);
+    if (queue && !queue->MayRun(static_cast<const ryx::Upload&>(*job))) return false;
     if (const std::string token = context_->Token(); !token.empty()) {
       token_requested_ = false;
       static_cast<FileTransaction&>(*job).TakeToken(token);
@@ -97,11 +120,22 @@ class FileServiceImpl final : public FileServiceInterface,
       context_->CallBack([context = context_, error = *error] { context->RequireToken(error); });
     return false;
   }
+  bool IsWaiting(const Job& job) override {
+    if (job->status() == BaseTransactionStatus::PENDING)
+      return !token_requested_;  // else nobody's turn comes
+    return static_cast<const FileTransaction&>(*job).IsWaiting();
+  }
+  std::int64_t MaxSilence() const override { return Setting::Get()->times.job; }
   ErrorResult OnExpired(const Job&, std::int64_t) override {
     return Error(ErrorCode::kTimeout, "file task trigger local timeout(4minutes) ");
   }
 
  private:
+  UploadQueue* QueueOf(const Job& job) {  // none for a download
+    const auto* const upload = dynamic_cast<const ryx::Upload*>(job.get());
+    return upload ? &uploads_[upload->site()] : nullptr;
+  }
+
   template <class Transaction>
   void Begin(const std::shared_ptr<typename Transaction::Task>& task,
              const typename Transaction::Callbacks& callbacks) {
@@ -127,6 +161,7 @@ class FileServiceImpl final : public FileServiceInterface,
   const std::shared_ptr<UserContext> context_;
   const base::Logger& logger_ = context_->logger;
   CommonTransactionManager jobs_{context_, *this};
+  std::map<SiteType, UploadQueue> uploads_;  // those in `jobs_`
   std::set<std::filesystem::path> folders_;  // where downloads have gone; each was looked through once
   bool token_requested_ = false;             // since the last time that there was one
 };

@@ -18,8 +18,6 @@ namespace {
 using base::ErrorResult;
 using enum BaseTransactionStatus;
 
-constexpr std::int64_t kInFlight = 5 << 20;  // bytes, unless one fragment is larger
-constexpr std::int64_t kMaxFragmentsInFlight = 5;
 constexpr int kMaxResends = 2;  // of one fragment
 
 struct PreRequest {
@@ -142,14 +140,10 @@ void Upload::OnFinished(const ErrorResult& error) {
   FileTransactionFor::OnFinished(error);
 }
 
-// ---- The fragments. So many are under way at a time, and each answer makes room for one more. ----
+// ---- The fragments. The queue says when there is room for one. ----
 
 void Upload::Process() {
-  if (acknowledged_ == fragments_) return MoveTo(COMPLETE);
-  std::int64_t room = 1;
-  if (previous_status() == PRE_PROCESS)
-    room = std::clamp<std::int64_t>(kInFlight / fragment_length_, 1, kMaxFragmentsInFlight);
-  for (; room > 0 && next_ < fragments_ && status() == PROCESSING; --room) SendNextFragment();
+  if (acknowledged_ == fragments_) MoveTo(COMPLETE);
 }
 
 void Upload::SendNextFragment() {

@@ -29,19 +29,25 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
   void Complete() override;
   void OnFinished(const base::ErrorResult& error) override;
 
+  SiteType site() const { return site_; }
+  std::int64_t fragment_length() const { return fragment_length_; }
+  std::int64_t under_way() const { return next_ - acknowledged_; }  // fragments
+  bool IsWaiting() const override { return HasFragment() && under_way() == 0; }
+  bool HasFragment() const { return status() == BaseTransactionStatus::PROCESSING && next_ < fragments_; }
+  void SendNextFragment();
+
  private:
   using RequestPtr = std::shared_ptr<Request>;
 
-  SiteType site() const { return task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite; }
   bool OpenSource();
   void OnPreResponse(const PreResponse& answer);
-  void SendNextFragment();
   bool ReadFragment(std::string* bytes);
   void SendFragment(const RequestPtr& request, std::int32_t number, int resends);
   void OnFragmentFailure(const base::ErrorResult& error, const RequestPtr& request, std::int32_t number,
                          int resends);
   std::int64_t SizeOf(std::int32_t number) const;
 
+  const SiteType site_ = task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite;
   struct Close {
     void operator()(std::FILE* file) const { std::fclose(file); }
   };

@@ -56,6 +56,10 @@ std::int64_t BaseTransaction::Cost(std::int64_t begin, std::int64_t end) const {
 
 // ---- The manager ----
 
+std::int64_t CommonTransactionManagerDelegate::MaxSilence() const {
+  return Setting::Get()->times.job_silence;
+}
+
 CommonTransactionManager::~CommonTransactionManager() {
   for (const auto& [id, job] : jobs_) StopTimer(job);
 }
@@ -91,7 +95,7 @@ void CommonTransactionManager::TransferToNextState(const Job& job, BaseTransacti
       if (job->status_ != END) StartTimer(job, Setting::Get()->times.job);
       return;
     case PRE_PROCESS: {
-      job->pre_process_begin_ = now;
+      job->pre_process_begin_ = job->last_recv_ = now;  // however long it has waited
       ErrorResult error;
       if (!delegate_.OnCheckIfReady(job, &error)) {
         logger_.Error("file trans_manager check trans ready failed, trans_id=", job->trans_id,
@@ -166,7 +170,10 @@ void CommonTransactionManager::Remove(const Job& job) {
 
 void CommonTransactionManager::RunLoop() {
   logger_.Debug("common_trans.manager do run loop");
-  for (const auto& [id, job] : std::map(jobs_)) {
+  std::vector<Job> pending;
+  for (const auto& [id, job] : jobs_)
+    if (job->status_ == PENDING) pending.push_back(job);
+  for (const Job& job : pending) {
     ErrorResult error;
     if (job->status_ == PENDING && delegate_.OnCheckIfReady(job, &error))
       TransferToNextState(job, PRE_PROCESS);
@@ -187,7 +194,8 @@ void CommonTransactionManager::StartTimer(const Job& job, std::int64_t interval)
     const Job job = weak.lock();
     if (!job) return;
     job->timer_id_ = EventLoop::kInvalidTimerId;
-    const std::int64_t loss = job->HasLossTime(), silence = Setting::Get()->times.job_silence;
+    if (delegate_.IsWaiting(job)) job->UpdateLastRecvTime();
+    const std::int64_t loss = job->HasLossTime(), silence = delegate_.MaxSilence();
     if (loss < wait && loss < silence) return StartTimer(job, silence);
     const ErrorResult error = delegate_.OnExpired(job, wait);
     logger_.Error("fs transaction timeout, trans_id=", job->trans_id,

@@ -217,6 +217,35 @@ TEST_F(FileService, FiveFragmentsAreUnderWayAtATime) {
   EXPECT_EQ(heard->text(), failed);
 }
 
+TEST_F(FileService, ThreeUploadsRunAtATimeInTheirOrder) {
+  agent->Start(true);
+  std::vector<HeardPtr> heard;
+  for (const char* id : {"e", "d", "c", "b", "a"}) heard.push_back(Upload(std::string(6, *id), id));
+  Ask(2);
+  ExpectNoMore(3);
+  const auto huge = std::make_shared<FileUploadTask>();
+  huge->biz_type = "im";
+  huge->huge_upload = true;
+  heard.push_back(Upload(huge));
+  Ask(3);  // it goes elsewhere, and waits for nobody
+
+  std::string fragments;
+  const std::size_t all = 5 * (1 + 6 + 1) + 2;
+  for (std::size_t i = 0; i < all; ++i) {
+    const Asked next = Ask(i);
+    const std::string& uri = next.request->uri;
+    if (uri.ends_with("/frag")) fragments += next.request->body.back();
+    if (i == 4) ExpectNoMore(4 + 1 + 5);  // together they have as many under way as one would have
+    next.Reply(200, uri.ends_with("/pre") ? Announced(1) : "\x80");
+  }
+  for (const auto& each : heard)
+    EXPECT_TRUE(Eventually([&] { return std::ranges::count(each->text(), ' ') > 2; })) << each->text();
+  EXPECT_EQ(fragments.substr(0, 5), "eeeee");
+  const std::string next = fragments.substr(5, 8);  // room goes to whoever has waited longest
+  EXPECT_GT(std::min(std::ranges::count(next, 'd'), std::ranges::count(next, 'c')), 1) << fragments;
+  EXPECT_LT(fragments.find('b'), fragments.find('a'));
+}
+
 TEST_F(FileService, AnUploadWhoseConnectionHasGoneMovesToAnother) {
   agent->Start(true);
   const auto task = std::make_shared<FileUploadTask>();
@@ -482,12 +511,46 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
 }
 
 TEST_F(FileService, ATaskThatHearsNothingEnds) {
+  Setting::Update([](Setting& setting) { setting.times.job = 50; });
+  agent->Start(true);
+  std::vector<HeardPtr> heard;
+  for (int i = 0; i < 5; ++i) heard.push_back(Upload("hello"));  // who waits for others isn't late
+  for (const auto& each : heard)
+    EXPECT_TRUE(Hears(each, "start; -3 file task trigger local timeout(4minutes) ; "));
+
   Setting::Update([](Setting& setting) {
-    setting.times.job = 50;
-    setting.times.job_silence = 30;
+    setting.times.job = 60000;
+    setting.times.file_part = 20;
+  });
+  asked.clear();
+  const auto late = Upload("hello");
+  Ask(0).Reply(200, Announced(5));
+  EXPECT_TRUE(Hears(late, "start; -3 timeout; "));
+  EXPECT_EQ(count(), 1 + 3);
+}
+
+TEST_F(FileService, AFileMayTakeLongerThanAnyLimit) {
+  Setting::Update([](Setting& setting) {
+    setting.times.job = 2000;
+    setting.times.file_part = 1000;
   });
   agent->Start(true);
-  EXPECT_TRUE(Hears(Upload("hello"), "start; -3 file task trigger local timeout(4minutes) ; "));
+  const auto up = Upload("hello");
+  Ask(0).Reply(200, Announced(5));
+  const Asked fragment = Ask(1);
+  const auto down = Download(Path("file"));
+  const Asked request = Ask(2);
+  constexpr int kParts = 25;
+  for (int i = 0; i < kParts; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    fragment.link->Take();
+    request.Reply(102, Part(i, "x", kParts));
+  }
+  request.Reply(200, Part(kParts, "", kParts));
+  fragment.Reply(200);
+  Ask(3).Reply(200);
+  EXPECT_TRUE(Eventually([&] { return down->text().ends_with("got 25; "); })) << down->text();
+  EXPECT_TRUE(Eventually([&] { return up->text().ends_with(base::Md5Hex("hello") + "; "); })) << up->text();
 }
 
 // ---- Over the real transport ----
