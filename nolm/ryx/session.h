@@ -25,6 +25,7 @@ class Session final : public TransactionManagerDelegate,
 
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
   void Withdraw(const std::shared_ptr<Request>& request);
+  void CheckPeer(std::int64_t silence) { connection_manager_.master_connection()->CheckPeer(silence); }
   void SendResponse(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response);
   bool AddRoutineFilter(std::shared_ptr<MessageFilter> filter) {
     return transaction_manager_.AddRoutineFilter(std::move(filter));

@@ -93,6 +93,12 @@ void UserContext::Withdraw(const std::shared_ptr<Request>& request) const {
   });
 }
 
+void UserContext::CheckPeer(std::int64_t silence) const {
+  session_loop->AddTask([weak = session, silence] {
+    if (const auto session = weak.lock()) session->CheckPeer(silence);
+  });
+}
+
 void UserContext::TellServices(std::function<void(AgentService&)> call) const {
   for (const auto& weak : services)
     file_service_loop->QueueTask([weak, call] {

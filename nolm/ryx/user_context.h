@@ -53,6 +53,9 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
   /// Fails a request that nobody waits for any more, and stops what is still on its way unless others use the
   /// connection.
   void Withdraw(const std::shared_ptr<Request>& request) const;
+  /// Ends a master connection whose server has been silent for so many milliseconds and says nothing when it
+  /// is asked.
+  void CheckPeer(std::int64_t silence) const;
 
   /// Calls each of the agent's services on their loop.
   void TellServices(std::function<void(AgentService& service)> call) const;

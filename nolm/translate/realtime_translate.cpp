@@ -69,7 +69,19 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
     return Fail(Error("invalid_param", base::Concat("pre reponse error, tans.id", trans_id, text)));
   Log(INFO, ", collect pre-response info", text);
   stream_ = answer;
+  WatchLink();
   MoveTo(PROCESSING);
+}
+
+/// The link may die without a word. Whoever waits for his text can't wait until its next heartbeat, too.
+void RealtimeTranslate::WatchLink() const {
+  const std::int64_t silence = Setting::Get()->times.ping;
+  context_->file_service_loop->AddTimer(silence, [this, weak = weak_from_this(), silence] {
+    const auto self = weak.lock();
+    if (!self || status() != PROCESSING) return;
+    context_->CheckPeer(silence);
+    WatchLink();
+  });
 }
 
 // ---- The audio. Without a network it may take as long as the whole job. ----

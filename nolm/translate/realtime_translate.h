@@ -64,6 +64,7 @@ class RealtimeTranslate final : public ServiceJob {
   void Send(const char* operation, std::int64_t timeout, const Model& model,
             std::function<void(const Answer& answer)> take);
   void OnPreResponse(const PreResponseModel& answer);
+  void WatchLink() const;
   void SendAudio();
   void SendFragment();
   bool IsNews(const RealTimeSpeechResultModel& result);

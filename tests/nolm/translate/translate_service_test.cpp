@@ -52,8 +52,9 @@ class TranslateService : public testing::Test {
     });
     server.handler = [this](const auto& link, const auto& frame) {
       const auto request = std::dynamic_pointer_cast<Request>(frame);
-      if (!request || !request->uri.starts_with("/r/RealTime")) return FakeServer::Answer(link, frame);
       std::lock_guard lock(mutex);
+      if (link == dead) return;
+      if (!request || !request->uri.starts_with("/r/RealTime")) return FakeServer::Answer(link, frame);
       if (request->uri == kPre) {
         pre_body = base::HexDump(request->body);
         return link->Reply(*request, 200, pre_answer);
@@ -135,7 +136,8 @@ class TranslateService : public testing::Test {
   std::mutex mutex;
   std::vector<std::shared_ptr<Request>> asked;
   std::string pre_answer = kStream, pre_body;
-  bool answers = true;  // fragments and commits
+  bool answers = true;         // fragments and commits
+  std::shared_ptr<Link> dead;  // the server hears nothing that comes there
   const std::shared_ptr<Sync> sync = std::make_shared<Sync>();
 
   FakeServer server;  // outlives the agent
@@ -334,6 +336,20 @@ TEST_F(TranslateService, AudioAndItsEndWaitForANetwork) {
             "frag up 8301a15302a4656667680301; commit up 8201a1530201; ");
   Push(Result(1, "text", 1, true, true));
   EXPECT_TRUE(Hears(heard, "start; 1.text; success; "));
+}
+
+TEST_F(TranslateService, AudioLeavesALinkThatDiedWithoutAWord) {
+  Setting::Update([](Setting& setting) { setting.times.ping = 100; });
+  Start();
+  const auto heard = Create(Task("t"));
+  Say("t", "abcd");
+  Asked(1);
+  std::unique_lock lock(mutex);
+  dead = server.link();
+  lock.unlock();
+  Say("t", "efgh", true);
+  for (std::size_t came = 1; !Asked(came).ends_with("commit up 8201a1530201; ");) ++came;
+  EXPECT_EQ(heard->text(), "start; ");
 }
 
 TEST_F(TranslateService, AudioThatCannotBeKeptEndsTheStream) {
