@@ -60,13 +60,15 @@ class Door {
   }
 
  private:
+  /// It is never copied, so that it keeps what it notes from one call to the next.
   template <class... Value>
   std::function<void(Value...)> Later(std::function<void(Value...)> call) const {
     if (!call) return nullptr;
-    return [threads = threads_, call = std::move(call)](const auto&... value) {
-      threads->RunDelayTask(
-          WQXThreadService::CB, [call, value...] { call(value...); }, 0);
-    };
+    return
+        [threads = threads_, call = std::make_shared<decltype(call)>(std::move(call))](const auto&... value) {
+          threads->RunDelayTask(
+              WQXThreadService::CB, [call, value...] { (*call)(value...); }, 0);
+        };
   }
 
   const std::weak_ptr<XOJRYXServiceImpl> link_;

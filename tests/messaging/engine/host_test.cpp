@@ -399,8 +399,9 @@ struct HostedJobs : HostedEngine {
     return [=, this] { journal.Add(Concat(name, " begins on ", ThreadName())); };
   }
   WQXFileService::OnProgress Progress(const std::string& name) {
-    return [=, this](const nolm::ryx::FileProgress& progress) {
-      journal.Add(Concat(name, " ", progress.current_size, "/", progress.total_size, " on ", ThreadName()));
+    return [=, this, calls = 0](const nolm::ryx::FileProgress& progress) mutable {
+      journal.Add(Concat(name, " ", ++calls, ": ", progress.current_size, "/", progress.total_size, " on ",
+                         ThreadName()));
     };
   }
   FailureFunction Fails(const std::string& name) {
@@ -439,8 +440,8 @@ struct HostedJobs : HostedEngine {
 
 TEST_F(HostedJobs, FilesAndSpeechArrive) {
   EXPECT_FALSE(Upload("up").empty());
-  EXPECT_EQ(journal.With("up ", 4),
-            (Lines{"up begins on xoj.cb", "up 4/5 on xoj.cb", "up 5/5 on xoj.cb", "up is media on xoj.cb"}));
+  EXPECT_EQ(journal.With("up ", 4), (Lines{"up begins on xoj.cb", "up 1: 4/5 on xoj.cb",
+                                           "up 2: 5/5 on xoj.cb", "up is media on xoj.cb"}));
 
   nolm::ryx::FileDownloadTask task;
   task.biz_type = "im";
@@ -455,7 +456,7 @@ TEST_F(HostedJobs, FilesAndSpeechArrive) {
                 Fails("down")),
             "mine");
   EXPECT_EQ(journal.With("down ", 3),
-            (Lines{"down begins on xoj.cb", "down 5/5 on xoj.cb", "down is hello"}));
+            (Lines{"down begins on xoj.cb", "down 1: 5/5 on xoj.cb", "down is hello"}));
 
   const std::string id = Speak("speech");
   speech->SendStreamData(id, "hello", 5, true);
