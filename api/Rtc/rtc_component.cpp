@@ -182,14 +182,12 @@ void TEQORTC::ReportLeave(const std::string& conference, const std::string& erro
       room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, error},
       [left, self = shared_from_this()](const ReportLeaveStatusRsp&) { Run(left); },
       [=, this](const std::string& message) {
-        LookFor(
-            PluginType::RTC,
-            [=, this](const std::string& now) {
-              if (now == conference) return fail(message);
-              room_->conferenceID.Ended(conference);
-              Run(left);
-            },
-            fail);
+        const auto judge = [=, this](const std::string& now) {
+          if (now == conference) return fail(message);
+          room_->conferenceID.Ended(conference);
+          Run(left);
+        };
+        LookFor(PluginType::RTC, judge, [=, this](const std::string&) { judge(room_->conferenceID()); });
       });
 }
 
