@@ -107,7 +107,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   void CreateKQVManager(const std::string& uid, OnManager on_success, FailureFunction on_failure) override {
     const auto hand_out = [this, on_success = std::move(on_success)](const UserPtr& user) {
       user->manager->TakePlace();
-      user->refused = false;
+      user->refused_until = {};
       Join(user);  // so that it can sign in and call at once
       if (on_success) on_success(user->manager);
     };
@@ -167,7 +167,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     bool leaves = false, gone = false;  // the begin and the end of its last way
     bool joins = false;                 // it has asked the backend in use to take it
     std::shared_ptr<Running> on;        // the backend that carries it
-    bool refused = false;               // by the backend in use; the next creation asks again
+    Clock::time_point refused_until;    // when the backend in use is asked for the user again
   };
 
   using Users = wqx::UserTable<User>;
@@ -552,7 +552,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // Some backend may take now whom it has refused.
   void AskAgain() {
     for (const auto& [id, user] : users_.Ready()) {
-      user->refused = false;
+      user->refused_until = {};
       user->changed.Notify();
     }
   }
@@ -566,7 +566,10 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     // Whoever comes back under the same name must not meet the one whom the backend is still making.
     while (!user->leaves || user->on || user->joins) {
       const bool last = user->leaves && !user->on;
-      const Event::Duration limit = last ? options_.release_limit : Event::Duration::max();
+      const auto refused = user->refused_until - Clock::now();
+      const Event::Duration limit = last                       ? options_.release_limit
+                                    : refused > refused.zero() ? refused
+                                                               : Event::Duration::max();
       const bool changed = co_await user->changed.Wait(limit);
       if (last && !changed) co_return;
       const auto ended = user->manager->TakeEnded();
@@ -599,31 +602,30 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // Does nothing when there is nothing to be done.
   void Join(const UserPtr& user) {
-    if (!backend_ || user->on || user->joins || user->refused || user->leaves ||
-        !user->manager->wants_backend())
+    if (!backend_ || user->on || user->joins || user->leaves || !user->manager->wants_backend() ||
+        Clock::now() < user->refused_until)
       return;
     UpdateSettings();  // the modules may just have added to them
     user->joins = true;
-    const auto made = [this, weak = weak_from_this(), user,
-                       on = std::weak_ptr(backend_)](const auto& carrier) {
+    const auto made = [this, weak = weak_from_this(), user, on = std::weak_ptr(backend_)](
+                          const std::shared_ptr<BackendUser>& carrier, const WQXError& error) {
       const auto self = weak.lock();
       // At once, if the backend answers inside the call. What comes after the engine's end dies in its queue.
-      if (self) asio::dispatch(io_, [this, user, on, carrier] { Joined(*user, on.lock(), carrier); });
+      if (self) asio::dispatch(io_, [=, this] { Joined(*user, on.lock(), carrier, error); });
     };
     backend_->backend->MakeUser(
         {user->manager->GetUserId(), key_info_.app_id}, user->manager->Open(backend_->filter),
-        {made,
-         [made](const WQXError& error) {
-           Log(zunaloop::kWarning, "[KQVEngineProxy] the backend refuses a user, code=", error.code,
-               ",reason=", error.reason, error.developerMessage);
-           made(nullptr);
-         },
-         kErrorKQVManagerNormalFail});
+        {[made](const auto& carrier) { made(carrier, {}); },
+         [made](const WQXError& error) { made(nullptr, error); }, kErrorKQVManagerNormalFail});
   }
 
-  void Joined(User& user, std::shared_ptr<Running> on, const std::shared_ptr<BackendUser>& carrier) {
+  void Joined(User& user, std::shared_ptr<Running> on, const std::shared_ptr<BackendUser>& carrier,
+              const WQXError& error) {
     user.joins = false;
-    user.refused = !carrier && on == backend_;
+    if (!carrier && on == backend_) {
+      user.refused_until = Clock::now() + options_.login_limit;
+      Complain(Describe("the backend refuses a user", error));
+    }
     if (carrier && on && !user.gone) {
       if (user.leaves) user.manager->Unbind();  // it doesn't sign in any more
       user.on = std::move(on);

@@ -138,6 +138,7 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
   }
   void MakeUser(const wqx::WQXUserId&, std::shared_ptr<wqx::UserSide> side,
                 nolm::base::Outcome<WQXError, std::shared_ptr<wqx::BackendUser>> made) override {
+    if (refusals-- > 0) return void(made.Fail({.code = 15, .developerMessage = "the disk is full"}));
     make = [made, user = std::make_shared<User>(shared_from_this(), std::move(side))] { made.Succeed(user); };
     if (makes) return std::exchange(make, nullptr)();
     journal.Add("fake: user");
@@ -147,6 +148,7 @@ struct FakeBackend final : wqx::Backend, std::enable_shared_from_this<FakeBacken
 
   Journal& journal;
   bool starts = true, answers = true, makes = true, lets_in = true;
+  int refusals = 0;
   std::function<void()> make;
   std::vector<wqx::Done> unanswered;
   std::string server;
@@ -659,6 +661,32 @@ TEST_F(Engine, LeavesAUserAloneWhoWasKickedOut) {
   EXPECT_EQ(journal_.Count("fake: login"), 1u);
   ann->Login();
   EXPECT_TRUE(journal_.WaitFor("fake: login", 2));
+}
+
+TEST_F(Engine, AsksAgainForAUserWhomTheBackendRefuses) {
+  zunaloop::SetLogSettings({.prefix = {}, .handler = [this](int level, const std::string& line) {
+                              if (level == zunaloop::kError) journal_.Add(line.substr(line.rfind(' ') + 1));
+                            }});
+  const auto make = [this](int refusals) {
+    return [this, refusals] {
+      const auto backend = std::make_shared<FakeBackend>(journal_);
+      backend->refusals = refusals;
+      return backend;
+    };
+  };
+  EngineOptions options;
+  options.login_limit = 50ms;
+  options.backends = {{KqvEngineType::kRoom, {make(3)}}};
+  Manager(*Started(options), "ann")->GetAuthService()->Login();
+  EXPECT_TRUE(journal_.WaitFor("fake: login"));
+  EXPECT_EQ(journal_.Count("full\n"), 1u) << "one line for one cause";
+  KQVEngine::ReleaseKQVEngine();
+  journal_.Clear();
+
+  options.backends = {{KqvEngineType::kRoom, {make(INT_MAX)}}, {KqvEngineType::kMessaging, {make(0)}}};
+  Manager(*Started(options), "ann")->GetAuthService()->Login();
+  EXPECT_TRUE(journal_.WaitFor("fake: login"));
+  EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kMessaging);
 }
 
 TEST_F(Engine, LetsAUserInWhoSignedOutWhileTheBackendMadeHim) {
