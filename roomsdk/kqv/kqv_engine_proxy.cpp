@@ -586,7 +586,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   // What came of the sign-out, if it was asked for.
   awaitable<std::optional<WQXError>> Leave(User& user, bool sign_out) {
-    const auto carrier = user.manager->Unbind();
+    const auto carrier = user.manager->Unbind(user.on != backend_);
     std::optional<WQXError> error;
     if (sign_out) {
       Answer signed_out;

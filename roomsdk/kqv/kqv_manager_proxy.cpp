@@ -5,9 +5,11 @@
 #include "messaging/engine/listener_forms.h"
 #include "nolm/base/guarded.h"
 #include "roomsdk/kqv/kqv_errors.h"
+#include "roomsdk/transport/tanvel_link.h"
 
 namespace tessmar::kqv {
 
+using nolm::base::ErrorResult;
 using wqx::WQXAuthListener;
 using wqx::WQXConnectionStatus;
 using wqx::WQXError;
@@ -38,7 +40,11 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
   Side(std::weak_ptr<KQVManagerProxy> manager, std::shared_ptr<AuthListenerFilter> filter)
       : manager_(std::move(manager)), filter_(std::move(filter)) {}
 
-  void Close() { closed_ = true; }
+  void Close(bool moves = false) {
+    moves_ = moves;
+    closed_ = true;
+  }
+  bool moves() const { return moves_; }
   WQXConnectionStatus status() const { return status_; }
   SignIn sign_in() const {
     if (status_ == WQXConnectionStatus::CsAuthed) return SignIn::kIn;
@@ -136,7 +142,7 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
 
   const std::weak_ptr<KQVManagerProxy> manager_;
   const std::shared_ptr<AuthListenerFilter> filter_;
-  std::atomic<bool> closed_ = false;
+  std::atomic<bool> closed_ = false, moves_ = false;
   std::atomic<Tokens> tokens_ = Tokens::kNotAsked;  // since the user was in last
   std::atomic<WQXConnectionStatus> status_ = WQXConnectionStatus::CsUnconnected;
 };
@@ -181,9 +187,9 @@ void KQVManagerProxy::LeaveCarrier() {
   if (carrier_) signed_out_ = std::exchange(carrier_, nullptr);
 }
 
-std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind() {
+std::shared_ptr<wqx::BackendUser> KQVManagerProxy::Unbind(bool moves) {
   std::lock_guard lock(mutex_);
-  if (side_) side_->Close();
+  if (side_) side_->Close(moves);
   side_ = nullptr;
   auto carrier = std::exchange(carrier_, nullptr);
   auto signed_out = std::exchange(signed_out_, nullptr);
@@ -249,9 +255,19 @@ std::shared_ptr<wqx::BackendUser> KQVManagerProxy::SignedIn() {
 
 void KQVManagerProxy::Send(std::string_view path, nolm::idl::WriteFunction write,
                            nolm::idl::AnswerFunction on_answer,
-                           std::function<void(const nolm::base::ErrorResult&)> on_failure) {
-  if (const auto carrier = SignedIn())
-    carrier->Send(path, write, std::move(on_answer), std::move(on_failure));
+                           std::function<void(const ErrorResult&)> on_failure) {
+  std::unique_lock lock(mutex_);
+  const auto carrier = login_ ? carrier_ : nullptr;
+  const auto side = side_;
+  lock.unlock();
+  if (!carrier) return;
+  // To the backend, a user who moves on to another one is like one who signs out.
+  carrier->Send(path, write, std::move(on_answer),
+                [side, on_failure = std::move(on_failure)](const ErrorResult& error) {
+                  if (!side->moves() || (!error.local && error.status >= 0)) return on_failure(error);
+                  const auto lost = MakeTanvelError(tanvel_client::TanvelErrorEnum::kRequestFailNetworkError);
+                  on_failure(ErrorResult(lost.status, lost.code, lost.message));
+                });
 }
 
 // A backend ends a sign-in behind the caller's back: whoever asks after a sign-out must not hear of the old

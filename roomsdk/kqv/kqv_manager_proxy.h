@@ -72,8 +72,9 @@ class KQVManagerProxy final : public KQVManagerEx,
   std::shared_ptr<wqx::UserSide> Open(std::shared_ptr<AuthListenerFilter> filter);
   /// The user is on it now, and signs in if the application wants that.
   void Bind(const std::shared_ptr<wqx::BackendUser>& carrier);
-  /// Closes the side, and returns what has to leave its backend.
-  std::shared_ptr<wqx::BackendUser> Unbind();
+  /// Closes the side, and returns what has to leave its backend. `moves`: the user goes on over another one;
+  /// calls that this one still has then fail like those of a lost connection.
+  std::shared_ptr<wqx::BackendUser> Unbind(bool moves = false);
   /// The last thing: drops all that it was given, since a listener may hold its manager.
   void Forget();
 

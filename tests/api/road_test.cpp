@@ -124,14 +124,23 @@ TEST_F(Roads, UserIsInOnOneAndOnlyTheOtherStaysOpen) {
   Start();
   Login("alice");
   EXPECT_EQ(Road(), KqvEngineType::kRoom);
+  Journal outcomes;
+  const auto call = [&] {
+    Pass(30s);  // a request waits for no more than 40 seconds itself
+    engine.getRoomChannelWithRoomID("r")->updateRoomTitle(
+        "title", [&] { outcomes.Add("done"); }, [&](const std::string& message) { outcomes.Add(message); });
+  };
   service.Disturb("/reg", Reply::kLose, INT_MAX);  // it is still listed
   service.DropConnections();
+  call();
   GetIn(75s, 2);
   EXPECT_EQ(Road(), KqvEngineType::kMessaging);
   service.Disturb("/reg", Reply::kLose, 0);
   long_link->Listen(false);
+  call();
   GetIn(75s, 3);
   EXPECT_EQ(Road(), KqvEngineType::kRoom);
+  EXPECT_EQ(outcomes.With("", 2), std::vector<std::string>(2, "(100004,Request Fail)"));
 }
 
 TEST_F(Roads, HostTakesItsTimeForTokens) {
