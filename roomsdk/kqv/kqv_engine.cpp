@@ -26,6 +26,7 @@ namespace {
 struct Instance {
   std::mutex mutex;
   std::shared_ptr<KQVEngineProxy> engine;
+  std::weak_ptr<KQVEngineProxy> released;  // last
 };
 Instance& TheInstance() {
   static Instance& instance = *new Instance;  // threads may still ask while the process ends
@@ -113,8 +114,9 @@ void KQVEngine::ReleaseKQVEngine() {
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine Start");
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
-  const auto engine = std::exchange(the.engine, nullptr);
-  lock.unlock();  // what the end of an engine calls may ask for it
+  if (the.engine) the.released = std::exchange(the.engine, nullptr);
+  const auto engine = the.released.lock();  // its end may still be under way
+  lock.unlock();                            // what the end of an engine calls may ask for it
   if (engine) engine->Uninit();
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine End");
 }

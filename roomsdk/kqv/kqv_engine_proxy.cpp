@@ -60,14 +60,14 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     static auto& last = *new std::shared_future<void>;
     std::lock_guard lock(mutex);
     std::promise<void> end;
-    auto ended = end.get_future().share();
+    ended_ = end.get_future().share();
     running_ = nolm::base::StartThread(
         &thread_, "kqv.engine", [self = shared_from_this(), before = last, end = std::move(end)]() mutable {
           if (before.valid()) before.wait();
           self->Run();
           end.set_value();
         });
-    if (running_) last = std::move(ended);
+    if (running_) last = ended_;
     return running_;
   }
 
@@ -76,10 +76,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   void Uninit() override {
     Close();
     end_.Notify();
-    if (nolm::base::on_sdk_thread)
-      thread_.detach();
-    else
-      thread_.join();
+    std::unique_lock lock(mutex_);
+    std::thread thread = std::exchange(thread_, {});
+    lock.unlock();
+    const bool first = thread.joinable();
+    if (first) nolm::base::on_sdk_thread ? thread.detach() : thread.join();
+    if (!first && !nolm::base::on_sdk_thread) ended_.wait();
   }
 
   KqvEngineType GetEngineType() const override { return running_ ? type_.load() : KqvEngineType::kNone; }
@@ -651,11 +653,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   const std::shared_ptr<wqx::ModuleRegistry> modules_ = std::make_shared<wqx::ModuleRegistry>("[kqv]");
   std::atomic<bool> running_ = false, started_ = false, foreground_ = true, turns_begin_anew_ = false;
   std::atomic<KqvEngineType> type_ = discovers_ ? KqvEngineType::kNone : KqvEngineType::kMessaging;
-  std::thread thread_;
+  std::shared_future<void> ended_;
   asio::io_context io_{1};
   Users users_{"[kqv]", [](const User& user) { return user.manager->has_place(); }};
 
   std::mutex mutex_;  // guards these
+  std::thread thread_;
   std::deque<Task> tasks_;
   std::shared_ptr<KQVEngineListener> listener_;
   std::shared_ptr<Backend> clock_;  // the one in use, for other threads

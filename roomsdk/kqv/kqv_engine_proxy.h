@@ -40,8 +40,9 @@ class KQVEngineProxy : public KQVEngine {
   static std::shared_ptr<KQVEngineProxy> Create(EngineOptions options = {});
 
   virtual KqvEngineType GetEngineType() const = 0;
-  /// Call it once. Its threads have ended when it returns, unless it is called on one of them; then they end
-  /// behind the caller. Engines follow each other: the next one begins when this one has ended.
+  /// Its threads have ended when it returns, unless it is called on one of them; then they end behind the
+  /// caller, and another call elsewhere waits for that. Engines follow each other: the next one begins when
+  /// this one has ended.
   virtual void Uninit() = 0;
 };
 
