@@ -23,7 +23,8 @@ class SerialQueue {
   ~SerialQueue();
   SerialQueue(const SerialQueue&) = delete;
 
-  std::uint64_t Post(Task task, std::chrono::milliseconds delay = {});  // never runs at once; returns an id
+  /// Never runs it at once. Returns its id, counted from 1; 0 when the system refuses the thread.
+  std::uint64_t Post(Task task, std::chrono::milliseconds delay = {});
   bool Cancel(std::uint64_t id);  // false when it runs, ran or never was
   bool IsCurrent() const;         // whether the caller runs on it
 

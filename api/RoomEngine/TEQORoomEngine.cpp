@@ -249,8 +249,15 @@ void TEQORoomEngine::Impl::Release() {
   TEQOMonitorHubManager::sharedInstance()->finish();
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
   if (in_callback) return;
-  halvern::WaitFor(platform::MainQueue());
-  halvern::WaitFor(platform::MainQueue());  // a refusal may take two steps there
+  // A refusal takes two steps there, and more when others waited for the same call. Whoever asks anew
+  // whenever he is refused isn't waited for.
+  constexpr int kMostSteps = 100;
+  std::uint64_t before = 0;
+  for (int step = 0; step < kMostSteps; ++step) {
+    const std::uint64_t last = halvern::WaitFor(platform::MainQueue());
+    if (last == before + 1) break;  // nothing has followed
+    before = last;
+  }
   // What was reported on the way has a line in the host's log.
   if (const auto loop = ::monitorhub::MonitorHubManager::Loop()) halvern::WaitFor(*loop);
 }

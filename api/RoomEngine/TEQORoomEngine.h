@@ -119,10 +119,13 @@ class HALVERN_API TEQORoomEngine {
 
   /// Signs everybody out and ends the engine with its threads, and before that all that goes on in the rooms.
   /// When it returns, every callback has run, also events and refusals that were still to come: the host may
-  /// free what they use. That takes as long as they take. So hold no lock that a callback takes; and neither
-  /// a callback nor a media engine that is being destroyed may wait for the thread that releases. Inside a
-  /// callback it doesn't wait, and what was asked before may come later. A later `globalInitOnceWithConfig`
-  /// starts afresh.
+  /// free what they use.
+  ///
+  /// There is no limit to how long that takes. Hold no lock that a callback takes; and neither a callback nor
+  /// a media engine that is being destroyed may wait for the thread that releases. Inside a callback it
+  /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
+  ///
+  /// A later `globalInitOnceWithConfig` starts afresh.
   void release();
 
   TEQORoomEngine(const TEQORoomEngine&) = delete;

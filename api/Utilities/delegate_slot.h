@@ -1,6 +1,7 @@
 // How the host hears of events, errors and refusals: on the main queue, in order, and never inside a call
 // that it makes.
 #pragma once
+#include <cstdint>
 #include <future>
 #include <memory>
 #include <type_traits>
@@ -26,13 +27,15 @@ void Later(Function function, Args... args) {
       [function = std::move(function), ... args = std::move(args)] { CallHost([&] { function(args...); }); });
 }
 
-/// Returns when the queue has run what was posted to it before, and holds none of it any more.
+/// Returns when the queue has run what was posted to it before, and holds none of it any more. Answers the
+/// number of the task that it took for that.
 template <class Queue>
-void WaitFor(Queue& queue) {
+std::uint64_t WaitFor(Queue& queue) {
   auto last = std::make_shared<std::promise<void>>();
   const auto gone = last->get_future();  // with the task, also if that is never run
-  queue.Post([last = std::move(last)] {});
+  const std::uint64_t number = queue.Post([last = std::move(last)] {});
   gone.wait();
+  return number;
 }
 
 /// The host's object that hears what happens. It is held weakly. Copies share it.

@@ -174,9 +174,36 @@ TEST_F(ApiTest, AHostFreesWhatItsCallbacksUseRightBehindTheRelease) {
       channel->chat()->sendComment("hello", note, note);  // the room allows one
       rtc->applyForJoining(true);
     }
+    for (int i = 0; i < 5; ++i) rtc->leaveChannel(true);  // each waits for the one before
     engine.release();
     book = nullptr;
     for (int step = 0; step < 10; ++step) halvern::WaitFor(platform::MainQueue());  // for what comes too late
+  }
+}
+
+// On threads of its own, in an event, in the answer to a call, and while it asks anew whenever it is refused.
+TEST_F(ApiTest, AHostReleasesWhereverItIs) {
+  for (int round = 0; round < 5; ++round) {
+    host->events.Clear();
+    Start();
+    Login("alice");
+    const auto visitor = std::make_shared<Visitor>();
+    const auto channel = Enter(visitor);
+    std::atomic<bool> asks = true;
+    const std::function<void(const std::string&)> ask = [&](auto&) {
+      if (asks) engine.getRoomDetailWithID("r", nullptr, ask);
+    };
+    const auto release = [&] { engine.release(); };
+    std::promise<void> in_event, in_answer;
+    halvern::Later(std::function([&] { release(), in_event.set_value(); }));
+    channel->getRoomDetail([&](auto&) { release(), in_answer.set_value(); });
+    ask("");
+    std::thread threads[] = {std::thread(release), std::thread(release)};
+    for (auto& thread : threads) thread.join();
+    in_event.get_future().wait();
+    in_answer.get_future().wait();
+    asks = false;
+    release();
   }
 }
 
