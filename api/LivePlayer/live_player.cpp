@@ -35,6 +35,7 @@ void TEQOLivePlayer::StopAll() { stop(); }
 
 void TEQOLivePlayer::start() {
   TEQOLogDebug("TEQOLivePlayer::start");
+  if (IsOver("start")) return;
   if (room_->liveID().empty()) return Event(TEQOLivePlayerEventNoLive);
   Load();
 }
@@ -88,7 +89,7 @@ void TEQOLivePlayer::PlayNormal() {
 
 void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
-  if (url.empty() || url == mediaURL_()) return;
+  if (url.empty() || url == mediaURL_() || IsOver("refreshWithMediaURL")) return;
   stop();
   plays_ = true;
   mediaURL_ = url;

@@ -43,6 +43,7 @@ void TEQOLivePusher::Command(const char* operation, Args... arguments) {
 void TEQOLivePusher::startLocalPreviewWithOptions(const TEQOLivePusherOptions& options) {
   TEQOLogDebug("TEQOLivePusher::startLocalPreviewWithOptions.");
   options_ = options;
+  if (IsOver("startLocalPreviewWithOptions")) return;
   const auto engine_options = halvern::Create("TEQOLivePusherEngineOptions", "defaultOptions");
   if (!engine_options) return;
   const TEQOLivePusherMediaStreamingOptions& media = options.mediaStreamingOptions;
@@ -75,7 +76,7 @@ void TEQOLivePusher::setContentMode(std::int64_t mode) {
 
 void TEQOLivePusher::startLiveStreaming() {
   TEQOLogDebug("TEQOLivePusher::startLiveStreaming.");
-  if (room_->left) return;  // nobody would end it
+  if (IsOver("startLiveStreaming")) return;
   const std::uint64_t wish = ++wish_;
   streams_ = true;
   const TEQOLivePusherLiveBusinessOptions about = options_().businessOptions;

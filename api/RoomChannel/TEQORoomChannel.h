@@ -103,7 +103,9 @@ class TEQORoomChannelProtocol {
   virtual void kickRoomUserWithUserID(const std::string& userID, std::int32_t kickedSeconds,
                                       OnSuccess onSuccess, OnFailure onFailure) = 0;
 
-  // The room's components: made at first use, none before the room is entered.
+  // The room's components: made at first use, none before the room is entered. All but the document end when
+  // it is left, for good: who enters again takes new ones from here, and sets their delegates. An old one
+  // tells nothing any more, and the log warns of what is started with it. A sign-out doesn't end them.
   virtual std::shared_ptr<TEQOChatProtocol> chat() = 0;
   virtual std::shared_ptr<TEQOLivePusherProtocol> livePusher() = 0;  // for the room's owner
   virtual std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() = 0;

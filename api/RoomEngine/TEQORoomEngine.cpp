@@ -120,6 +120,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
     host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineEvent, event, {});
   }
   void Fail(TEQORoomEngineErrorCode code, const std::string& message) const {
+    if (!delegate()) TEQOLogError("TEQORoomEngine::error(%d, %@) has no delegate to hear it", code, message);
     host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineError, code, message);
   }
   void Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure);

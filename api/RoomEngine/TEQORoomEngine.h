@@ -53,7 +53,7 @@ class HALVERN_API TEQORoomEngineTokenReply {
   std::shared_ptr<State> state_;
 };
 
-/// What the host hears from the engine. It is held weakly.
+/// What the host hears from the engine. It is held weakly: keep it for as long as users shall sign in.
 class HALVERN_API TEQORoomEngineDelegate {
  public:
   virtual ~TEQORoomEngineDelegate() = default;

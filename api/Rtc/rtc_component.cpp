@@ -57,7 +57,7 @@ void TEQORTC::setConfig(const TEQORTCConfig& config) {
 
 void TEQORTC::joinChannel() {
   TEQOLogDebug("TEQORTC::joinChannel");
-  if (room_->left) return;  // nobody would end it
+  if (IsOver("joinChannel")) return;
   const Wish join = ++join_;
   if (room_->IsOwner())
     return WithInstance(

@@ -14,7 +14,7 @@ using tessmar::room::RoomExtInterface;
 
 void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
   TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
-  if (room_->left || !room_->IsOwner() || room_->conferenceID().empty()) return;
+  if (IsOver("startBypassLiveStreaming") || !room_->IsOwner() || room_->conferenceID().empty()) return;
   const Wish relay = relay_;
   const auto resolution = static_cast<std::int32_t>(resolutionType);
   WithInstance(room_->liveID, &RoomExtInterface::CreateLive,

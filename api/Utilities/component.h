@@ -147,6 +147,14 @@ class MediaComponent : public Protocol, public platform::Object {
   }
 
   virtual void StopAll() = 0;  // that the engine or the service does for the user
+  /// For whatever the host starts: nobody would end it. Whoever keeps a component over a second visit would
+  /// wonder why nothing happens.
+  bool IsOver(const char* operation) const {
+    if (room_->left)
+      TEQOLogWarning("%@::%@ does nothing: the room was left. Each visit has new components.", name_,
+                     operation);
+    return room_->left;
+  }
 
   // ---- For calls to the service ----
 

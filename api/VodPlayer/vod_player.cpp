@@ -20,6 +20,7 @@ std::shared_ptr<platform::Object> TEQOVodPlayer::ViewOr(const char* operation,
 
 void TEQOVodPlayer::prepareWithMediaURL(const std::string& url, const std::optional<std::string>& contentID) {
   TEQOLogDebug("TEQOVodPlayer::prepareWithMediaURL(%@,%@)", WithoutQueries(url), contentID.value_or(""));
+  if (IsOver("prepareWithMediaURL")) return;
   contentID_ = contentID;
   const auto engine = Engine();
   engine->Call("setContentMode:", contentMode());

@@ -48,7 +48,7 @@ std::string TEQOWhiteBoard::DocKey() const {
 
 void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
   TEQOLogDebug("TEQOWhiteBoard::openWithConfig");
-  if (room_->left) return;  // a whiteboard that is made now would be nobody's
+  if (IsOver("openWithConfig")) return;
   const auto board = std::make_shared<Board>(config);
   board_ = board;
   if (config.playMode == kReplay) return Load(board);

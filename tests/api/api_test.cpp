@@ -67,6 +67,17 @@ TEST_F(ApiTest, SaysWhyNobodyGetsIn) {
   EXPECT_EQ(host->events.With("failed", 1).at(0), "failed to log in: uid is empty.");
 }
 
+TEST_F(ApiTest, TheSystemsLogTellsWhatNoDelegateHears) {
+  Journal lines;
+  platform::SetSystemLog([&](std::string_view line) { lines.Add(std::string(line)); });
+  Start();
+  engine.setDelegate(std::make_shared<HostWithTokens>(host->answer));  // nobody holds it
+  engine.loginWithUserID("alice");
+  lines.With("error(2, failed to get token when nil selector.) has no delegate to hear it", 1);
+  engine.release();
+  platform::SetSystemLog(nullptr);
+}
+
 TEST_F(ApiTest, AUserInARoomTakesFewThreads) {
   const std::size_t before = CountThreads();
   Start();

@@ -117,6 +117,26 @@ TEST_F(SignOutTest, APlayerThatIsJustStartingDoesNotPlay) {
   Login("alice");  // who leaves the room now
 }
 
+TEST_F(RoomTest, TheLogWarnsOfWhatIsStartedWithAComponentOfAnEarlierVisit) {
+  const auto pusher = channel->livePusher();
+  const auto player = channel->livePlayer();
+  const auto recording = channel->vodPlayer();
+  const auto rtc = channel->rtc();
+  const auto board = channel->whiteboard();
+  Leave();
+  channel->enterRoomWithUserNick("Alice");
+  visitor->events.With("room {", 2);
+  pusher->startLocalPreviewWithOptions({});
+  pusher->startLiveStreaming();
+  player->start();
+  player->refreshWithMediaURL("http://x/a.flv");
+  recording->prepareWithMediaURL("http://x/a.mp4");
+  rtc->joinChannel();
+  rtc->startBypassLiveStreaming(1);
+  board->openWithConfig({});
+  EXPECT_EQ(host->log.With("does nothing: the room was left").size(), 8u);
+}
+
 /// What the callbacks of a host use, which lives no longer than the engine.
 struct Book {
   void Add(const std::string& line) {
