@@ -38,6 +38,15 @@ void TEQOMonitorHubManager::Post(std::function<void(MonitorhubModule&)> task) co
     loop->Post([module = module_, task = std::move(task)] { task(*module); });
 }
 
+void TEQOMonitorHubManager::signIn(const std::string& userID) {
+  configModel_ = TEQOMonitorHubConfigModel();
+  Post([userID](MonitorhubModule& module) {
+    module.UninitMonitorhubModule();  // of somebody who has signed out without leaving his room
+    module.GetAppInfo()->SetUid(userID);
+    module.GetAppInfo()->SetRoomId("");
+  });
+}
+
 void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& identity) {
   configModel_ = identity;
   Post([weak = weak_from_this(), identity](MonitorhubModule& module) {
@@ -64,6 +73,7 @@ void TEQOMonitorHubManager::startMonitoring(const TEQOMonitorHubConfigModel& ide
 }
 
 void TEQOMonitorHubManager::stopMonitoring() {
+  configModel_ = TEQOMonitorHubConfigModel();
   Post([](MonitorhubModule& module) {
     TEQOLogInfo("TEQOMonitorHubManager::stopMonitoring");
     module.UninitMonitorhubModule();

@@ -14,7 +14,7 @@
 #include "roomsdk/monitorhub/monitorhub_module.h"
 #include "roomsdk/network/cloudconfig.h"
 
-/// Whom telemetry speaks of: the user in the room that was entered last.
+/// Who is in a room. Telemetry speaks of the one that was entered last.
 struct TEQOMonitorHubConfigModel {
   std::string appID, userID, deviceID, roomID, roomOwnerID, bizID;
   std::optional<std::string> bizType;
@@ -67,6 +67,8 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
   /// Reports to `module`. Everybody but tests takes the shared one.
   explicit TEQOMonitorHubManager(std::shared_ptr<tessmar::monitorhub::MonitorhubModule> module);
 
+  /// A user has signed in while nobody is in a room. Until one is entered, telemetry speaks of him.
+  void signIn(const std::string& userID);
   void startMonitoring(const TEQOMonitorHubConfigModel& identity);
   void stopMonitoring();
   /// The same, and waits until what was reported has left the device: for a second at most, and not while the
@@ -76,7 +78,7 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
   /// "error_msg" of `info` are also the record's own.
   void reportEvent(std::int32_t event, Info info = {});
 
-  TEQOMonitorHubConfigModel configModel() const { return configModel_(); }
+  TEQOMonitorHubConfigModel configModel() const { return configModel_(); }  // empty once the room is left
   std::shared_ptr<TEQOMonitorHubVideoPlayerModel> videoPlayerModel() const { return videoPlayerModel_; }
   std::shared_ptr<TEQOMonitorHubLivePusherModel> livePusherModel() const { return livePusherModel_(); }
   void setLivePusherModel(std::shared_ptr<TEQOMonitorHubLivePusherModel> model) {

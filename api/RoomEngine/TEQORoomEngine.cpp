@@ -314,14 +314,17 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
         TEQOLogDebug("TEQORoomEngine::createKQVManagerWithBlock:manager(%p) authService(%p)", manager.get(),
                      auth.get());
         if (!auth) return self->Fail(TEQORoomEngineErrorFailedToLogin, "The user has no auth service.");
+        const auto telemetry = TEQOMonitorHubManager::sharedInstance();
         if (const auto ext =
                 cloudconfig::CloudconfigModule::GetModule(manager->GetUserId())->GetExtInterface())
-          ext->SetCloudconfigNotifyCb(TEQOMonitorHubManager::sharedInstance());
+          ext->SetCloudconfigNotifyCb(telemetry);
         std::unique_lock lock(self->mutex_);
         auto& user = self->users_[manager->GetUserId()];
         if (!user) user = std::make_shared<User>(self, manager->GetUserId());
         const auto listener = user;
+        const bool somebody_in_room = self->users_.contains(telemetry->configModel().userID);
         lock.unlock();
+        if (!somebody_in_room) telemetry->signIn(manager->GetUserId());
         for (const auto& channel : self->Channels())
           if (channel->userID() == manager->GetUserId()) channel->Hear();
         auth->AddListener(listener);

@@ -3,8 +3,11 @@
 #include <regex>
 #include <stdexcept>
 
+#include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/Utilities/delegate_slot.h"
 #include "messaging/loop/log_message.h"
 #include "roomsdk/kqv/kqv_engine.h"
+#include "roomsdk/monitorhub/monitor_hub.h"
 #include "tests/api/host.h"
 #include "tests/support/no_new_files.h"
 #include "tests/support/threads.h"
@@ -346,6 +349,38 @@ TEST_F(ApiTest, ManagesRoomsWithoutEnteringThem) {
   EXPECT_NE(engine.getRoomSceneLive(), live);
   engine.getRoomSceneClass()->stopClassWithClassID(class_id, done, fail);
   EXPECT_EQ(heard.With("failed", 1).at(0), "failed: (40300,Only for the owner of the room)");
+}
+
+TEST_F(ApiTest, TelemetrySpeaksOfWhoIsInARoomOrElseOfWhoSignedInLast) {
+  const auto named = [] {
+    halvern::WaitFor(*monitorhub::MonitorHubManager::Loop());
+    const auto info = tessmar::monitorhub::MonitorhubModule::GetMonitorhubModule()->GetAppInfo();
+    return info->GetUid() + "@" + info->GetRoomId();
+  };
+  const auto logout = [this] {
+    std::promise<void> left;
+    engine.logout([&] { left.set_value(); }, nullptr);
+    left.get_future().wait();
+  };
+  Start();
+  Login("alice");
+  EXPECT_EQ(named(), "alice@");
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = Enter(visitor);
+  EXPECT_EQ(named(), "alice@r");
+  Login("bob");
+  EXPECT_EQ(named(), "alice@r");
+  engine.loginWithUserID("alice");  // she was there all the time
+  logout();
+  Login("alice");  // and so was her visit
+  EXPECT_EQ(named(), "alice@r");
+  logout();
+  Login("carol");
+  EXPECT_EQ(named(), "carol@");
+  Enter(std::make_shared<Visitor>())->leaveRoom();
+  EXPECT_EQ(named(), "carol@r");
+  Login("dave");
+  EXPECT_EQ(named(), "dave@");
 }
 
 TEST_F(ApiTest, AKickOutIsOfTheUserWhoWasKickedOut) {
