@@ -34,7 +34,8 @@ class Roads : public ApiTest {
     options.backends[KqvEngineType::kRoom].make = [] {
       const tanvel_client::TanvelLinkParam real;
       return std::make_shared<tessmar::kqv::RoomBackend>(
-          tanvel_client::TanvelLinkParam{.min_reconnect_interval = real.min_reconnect_interval / kFaster});
+          tanvel_client::TanvelLinkParam{.min_reconnect_interval = real.min_reconnect_interval / kFaster,
+                                         .token_fetch_timeout = real.token_fetch_timeout / kFaster});
     };
     // The host gets the engine that there is.
     tessmar::kqv::CreateKQVEngine(KqvEngineType::kRoom, options);
