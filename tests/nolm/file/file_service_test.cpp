@@ -118,6 +118,10 @@ class FileService : public testing::Test {
     std::shared_ptr<Request> request;
     void Reply(int code, const std::string& body = "\x80") const { link->Reply(*request, code, body); }
   };
+  void Forget() {
+    std::lock_guard lock(mutex);
+    asked.clear();
+  }
   std::size_t count() {
     std::lock_guard lock(mutex);
     return asked.size();
@@ -157,7 +161,7 @@ TEST_F(FileService, SendsAFileInFragmentsAndCommitsIt) {
   agent->Start(true);
   Write("file", "hello");
   for (const bool from_memory : {false, true}) {
-    asked.clear();
+    Forget();
     const auto task = std::make_shared<FileUploadTask>();
     task->file_path = Path("file");
     if (from_memory) {  // then the file plays no part
@@ -289,7 +293,7 @@ TEST_F(FileService, RefusesWhatCantBeSent) {
   EXPECT_EQ(count(), 0);
 
   for (const std::int64_t length : {0l, -1l, (64l << 20) + 1, INT64_MAX}) {
-    asked.clear();
+    Forget();
     const auto heard = Upload("hello");
     Ask(0).Reply(200, Announced(length));
     EXPECT_TRUE(Hears(heard, base::Concat("start; -2 invalid fragment length=", length, "; ")));
@@ -340,7 +344,7 @@ TEST_F(FileService, WhatIsThereStaysUntilAWholeFileTakesItsPlace) {
   std::signal(SIGXFSZ, SIG_IGN);
   const rlimit small{4096, RLIM_INFINITY}, unlimited{RLIM_INFINITY, RLIM_INFINITY};
   for (const auto& [part, code, last, heard] : cases) {
-    asked.clear();
+    Forget();
     const auto job = Download(Path(name), "id");
     const Asked request = Ask(0);
     setrlimit(RLIMIT_FSIZE, &small);  // like a disk that is full
@@ -354,7 +358,7 @@ TEST_F(FileService, WhatIsThereStaysUntilAWholeFileTakesItsPlace) {
     EXPECT_EQ(names(), before);
   }
 
-  asked.clear();
+  Forget();
   const auto whole = Download(Path(name));
   Ask(0).Reply(200, Part(0, "new", 3));
   EXPECT_TRUE(Hears(whole, "start; 3/3; got 3; "));
@@ -429,7 +433,7 @@ TEST_F(FileService, NothingMoreComesOfACancelledDownload) {
   EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
 
   // Of four, two share a connection. It goes once as much has come for nothing as the other one loses.
-  asked.clear();
+  Forget();
   std::vector<HeardPtr> heard;
   for (const char* id : {"0", "1", "2", "3"}) {
     heard.push_back(Download(Path(id), id));
@@ -469,7 +473,7 @@ TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {
                {1ll << 40, "3/8; download_failed_error; "},
                {INT64_MAX, "3/8; download_failed_error; "}};
   for (const auto& [offset, expected] : cases) {
-    asked.clear();
+    Forget();
     const auto heard = std::make_shared<Heard>();
     const auto task = std::make_shared<FileDownloadTask>();
     const DownloadCallbacks callbacks(
@@ -497,6 +501,9 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
   EXPECT_TRUE(Hears(up, "file_task_cancel_error file service cancel task success; "));
   EXPECT_EQ(owner->heard(), "new token for -1; ");
   EXPECT_EQ(down->text(), "");
+  std::promise<void> quiet;  // nobody reads the token any more
+  DispatchManager::GetInstance()->file_dispatch_center->Post([&] { quiet.set_value(); });
+  quiet.get_future().wait();
   owner->token = "token-2";
   agent->StartAutoRun();
   agent->TriggerAuth();
@@ -522,7 +529,7 @@ TEST_F(FileService, ATaskThatHearsNothingEnds) {
     setting.times.job = 60000;
     setting.times.file_part = 20;
   });
-  asked.clear();
+  Forget();
   const auto late = Upload("hello");
   Ask(0).Reply(200, Announced(5));
   EXPECT_TRUE(Hears(late, "start; -3 timeout; "));
