@@ -108,6 +108,7 @@ class FileServiceImpl final : public FileServiceInterface,
     });
   }
   bool OnCheckIfReady(const Job& job, ErrorResult* error) override {
+    if (job->status() == BaseTransactionStatus::PRE_PROCESS) return true;  // it has just left the queue
     const auto* const queue = QueueOf(job);
     if (queue && !queue->MayRun(static_cast<const ryx::Upload&>(*job))) return false;
     if (const std::string token = context_->Token(); !token.empty()) {

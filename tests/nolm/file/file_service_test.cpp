@@ -492,6 +492,16 @@ TEST_F(FileService, AMemoryTargetTakesNoImpossibleOffset) {
 
 // ---- Both ----
 
+TEST_F(FileService, ATaskThatLeavesTheQueueHasItsToken) {
+  std::atomic<int> questions = 0;
+  owner->act = [&](const std::string& what) {
+    if (what == "token" && ++questions == 2) owner->token = "";  // it was refused elsewhere
+  };
+  agent->Start(false);
+  EXPECT_TRUE(Hears(Upload("hello"), "start; "));
+  agent = nullptr;
+}
+
 TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
   owner->token = "";
   agent->Start(false);
