@@ -72,8 +72,9 @@ class CommonTransactionManagerDelegate {
   virtual void OnComplete(const Job& job) = 0;
   virtual void OnTerminated(const Job& /*job*/) {}
 
-  virtual bool IsWaiting(const Job& /*job*/) { return false; }  // for other jobs: it isn't late
-  virtual std::int64_t MaxSilence() const;                      // milliseconds, of a job that goes on
+  /// For other jobs, or for an answer that has a limit of its own: the job isn't late.
+  virtual bool IsWaiting(const Job& /*job*/) { return false; }
+  virtual std::int64_t MaxSilence() const;  // milliseconds, of a job that goes on
   /// The error of a job that has heard nothing for these milliseconds, and ends.
   virtual base::ErrorResult OnExpired(const Job& job, std::int64_t milliseconds) = 0;
 

@@ -122,10 +122,12 @@ void RealtimeTranslate::SendFragment() {
 
 void RealtimeTranslate::Commit() {
   if (std::exchange(commit_sent_, true)) return;
+  ++in_flight_;
   Log(INFO, ", do commit request, biz_transaction=", stream_.biz_transaction_id,
       ", whole.data.size=", audio_.size());
   const CommitRequestModel commit{stream_.biz_transaction_id, last_fragment_};
   Send<Done>("commit", Setting::Get()->times.job, commit, [this](const Done&) {
+    --in_flight_;
     Log(INFO, ", commit success, biz_transaction=", stream_.biz_transaction_id);
     MoveTo(PROCESSING);
   });

@@ -50,6 +50,9 @@ class RealtimeTranslate final : public ServiceJob {
   void TakeResult(const RealTimeSpeechResultModel& result);
   void Commit();  // once; the server then ends the stream
 
+  /// Whether audio is under way, or its end. That has a limit of its own.
+  bool IsSending() const { return in_flight_ > 0; }
+
   /// The server's name for the stream, empty until it has answered.
   const std::string& biz_transaction_id() const { return stream_.biz_transaction_id; }
 

@@ -91,6 +91,7 @@ class TranslateService final : public SpeechServiceInterface,
   void OnPending(const Job& job) override { streams_.push_back(Stream(job)); }
   void OnTerminated(const Job& job) override { std::erase(streams_, job); }
   bool OnCheckIfReady(const Job&, ErrorResult*) override { return true; }
+  bool IsWaiting(const Job& job) override { return Stream(job)->IsSending(); }
   ErrorResult OnExpired(const Job&, std::int64_t milliseconds) override {
     return Error("-3", base::Concat("voice_translate task expired timeout=", milliseconds));
   }

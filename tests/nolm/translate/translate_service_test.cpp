@@ -318,6 +318,22 @@ TEST_F(TranslateService, WhoeverSpeaksKeepsHisStreamAlsoWhenNoTextComes) {
   EXPECT_EQ(speaker->text(), "start; ");
 }
 
+TEST_F(TranslateService, AudioThatIsUnderWayKeepsItsStream) {
+  answers = false;
+  Setting::Update([](Setting& setting) {
+    setting.times.job = 1000;
+    setting.times.job_silence = 30;
+  });
+  Start();
+  const auto speaker = Create(Task("speaker")), silent = Create(Task("silent"));
+  EXPECT_TRUE(Hears(silent, "start; "));
+  Setting::Update([](Setting& setting) { setting.times.job = 240000; });
+  Say("speaker", "abcd");
+  Asked(1);
+  EXPECT_TRUE(Hears(silent, "start; -3; "));
+  EXPECT_EQ(speaker->text(), "start; ");
+}
+
 TEST_F(TranslateService, AudioAndItsEndWaitForANetwork) {
   answers = false;
   Start();
