@@ -23,8 +23,9 @@
 
 namespace tessmar::wqx {
 
-/// A file starts when the user has a token, and survives broken connections. What has heard nothing from the
-/// service for four minutes fails.
+/// A file starts when the user has a token, and survives broken connections. Three of a user's uploads go up
+/// at a time, in the order in which they came; those with `huge_upload` are counted apart. A download takes
+/// its target's place when it is whole. A file that doesn't move for four minutes fails.
 class WQXFileService {
  public:
   using OnProgress = std::function<void(const nolm::ryx::FileProgress& progress)>;
@@ -39,8 +40,8 @@ class WQXFileService {
   virtual void CancelTask(const std::string& task_id) = 0;
 };
 
-/// Audio may come as soon as `CreateStream` has returned. It waits on disk while it can't be sent. Progress
-/// is a sentence as far as it is known, and success follows the last one.
+/// Audio may come as soon as `CreateStream` has returned. It waits on disk while it can't be sent, for four
+/// minutes at the most. Progress is a sentence as far as it is known, and success follows the last one.
 class WQXSpeechService {
  public:
   virtual ~WQXSpeechService() = default;
