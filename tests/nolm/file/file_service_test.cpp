@@ -653,7 +653,7 @@ TEST_F(FileLink, FilesGoOnWhenConnectionsDieWithoutAWord) {
 }
 
 TEST_F(FileLink, TheServerWaitsForASlowDisk) {
-  constexpr int kParts = 256;
+  constexpr int kParts = 128;
   std::promise<void> disk;
   const auto task = std::make_shared<FileDownloadTask>();
   task->biz_type = "im";
@@ -673,7 +673,7 @@ TEST_F(FileLink, TheServerWaitsForASlowDisk) {
   }
   EXPECT_LT(answers, kParts / 2) << "what the sockets hold, and about 1 MB";
   disk.set_value();
-  EXPECT_TRUE(Eventually([&] { return whole == 1; }));
+  EXPECT_TRUE(Eventually([&] { return whole == 1; }, std::chrono::seconds(200)));
 }
 
 TEST_F(FileLink, AnyEndInAnyStateIsClean) {

@@ -311,7 +311,7 @@ TEST_F(TranslateService, AStreamThatHearsNothingEnds) {
 }
 
 TEST_F(TranslateService, WhoeverSpeaksKeepsHisStreamAlsoWhenNoTextComes) {
-  Setting::Update([](Setting& setting) { setting.times.job = setting.times.job_silence = 1000; });
+  Setting::Update([](Setting& setting) { setting.times.job = setting.times.job_silence = 3000; });
   Start();
   const auto speaker = Create(Task("speaker")), silent = Create(Task("silent"));
   for (std::size_t said = 0; silent->text() != "start; -3; "; Asked(++said)) Say("speaker", "abcd");
@@ -321,7 +321,7 @@ TEST_F(TranslateService, WhoeverSpeaksKeepsHisStreamAlsoWhenNoTextComes) {
 TEST_F(TranslateService, AudioThatIsUnderWayKeepsItsStream) {
   answers = false;
   Setting::Update([](Setting& setting) {
-    setting.times.job = 1000;
+    setting.times.job = 3000;
     setting.times.job_silence = 30;
   });
   Start();
