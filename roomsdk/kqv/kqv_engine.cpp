@@ -114,9 +114,10 @@ void KQVEngine::ReleaseKQVEngine() {
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine Start");
   Instance& the = TheInstance();
   std::unique_lock lock(the.mutex);
-  if (the.engine) the.released = std::exchange(the.engine, nullptr);
-  const auto engine = the.released.lock();  // its end may still be under way
-  lock.unlock();                            // what the end of an engine calls may ask for it
+  // The end of the last one may still be under way.
+  const auto engine = the.engine ? std::exchange(the.engine, nullptr) : the.released.lock();
+  the.released = engine;
+  lock.unlock();  // what the end of an engine calls may ask for it
   if (engine) engine->Uninit();
   Log(zunaloop::kInfo, "[kqv]  ReleaseKQVEngine End");
 }

@@ -243,18 +243,25 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // were over, and the coroutine goes on until it awaits again: what follows a wait has to hold in either
   // case.
   awaitable<void> Live() {
-    try {
-      co_await ((Serve() && ChooseBackend() && Discover()) || end_.Wait());
-    } catch (
-        const std::exception& error) {  // an engine that has ended refuses calls, and keeps nobody waiting
-      Log(zunaloop::kError, "[KQVEngineProxy] ended: ", error.what());
-    }
+    co_await ((Serve() && OrEnd(ChooseBackend()) && OrEnd(Discover())) || end_.Wait());
     FailUnfinished();  // before anything waits: a thread of a backend may be waiting for one of these
     const auto users = users_.Ready();
     for (const auto& [id, user] : users) Release(*user);
     for (const auto& [id, user] : users)
       while (!user->gone) co_await user->left.Wait();
     Use(nullptr);
+  }
+
+  // A failure is an end too, of which `||` says nothing. An engine that has ended refuses calls, and keeps
+  // nobody waiting.
+  awaitable<void> OrEnd(awaitable<void> task) {
+    try {
+      co_await std::move(task);
+    } catch (const std::exception& error) {
+      if (running_) Log(zunaloop::kError, "[KQVEngineProxy] ended: ", error.what());
+      Close();
+      end_.Notify();
+    }
   }
 
   void FailUnfinished() {

@@ -754,6 +754,19 @@ TEST_F(Engine, EndsThoughABackendDoesNotAnswer) {
   EXPECT_TRUE(journal_.WaitFor("out -100003 [KQVEngine] SHUTTING DOWN"));
 }
 
+TEST_F(Engine, RefusesCallsOnceItHasFailedAndIsReleasedAsEver) {
+  EngineOptions options;
+  options.backends = {{KqvEngineType::kRoom,
+                       {[]() -> std::shared_ptr<wqx::Backend> { throw std::runtime_error("a backend"); }}}};
+  Started(options);
+  EXPECT_TRUE(Until([] { return KQVEngine::GetKQVEngine().use_count() == 2; }))
+      << "nor does its thread hold it";
+  KQVEngine::GetKQVEngine()->CreateKQVManager("ann", nullptr, TellFailure("ann"));
+  EXPECT_TRUE(journal_.WaitFor("ann -100002 [KQVEngine] NOT INIT"));
+  KQVEngine::ReleaseKQVEngine();
+  LoggedIn(*Started(), "ann");
+}
+
 TEST_F(Engine, LetsGoOfWhatItWasGiven) {
   struct Listener final : KQVEngineListener {
     void OnDBError(const std::string&, const WQXError&) override {}
