@@ -80,12 +80,15 @@ bool Session::IsWanted(const RyxConnection& connection) {
 void Session::SendRequest(const std::shared_ptr<Request>& request,
                           const std::shared_ptr<RequestContext>& context) {
   const bool main = context->site_id == SiteType::MainSite, need_auth = context->need_auth;
-  // When the device has slept, the connections of before it are probably gone.
-  if (!main) connection_manager_.RemoveIdleConnections();
+  const ConnectionPtr master = connection_manager_.master_connection();
+  // When the device has slept, the connections of before it are probably gone. The question goes first:
+  // behind a large request its answer would be late.
+  if (main)
+    master->CheckPeer(DisasterStrategy::GetInstance().heartbeat_interval);
+  else
+    connection_manager_.RemoveIdleConnections();
   transaction_manager_.SendRequest(request, context);
   if (!main) return;
-  const ConnectionPtr master = connection_manager_.master_connection();
-  master->CheckPeer(DisasterStrategy::GetInstance().heartbeat_interval);
   if (master->status() == Unconnected) connection_manager_.CheckIfNeedReconnect();
   if (need_auth && master->status() == Connected) master->registration().Subscribe(nullptr, false, nullptr);
 }

@@ -275,6 +275,7 @@ TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
   for (int i = 0; i < 2; ++i)
     EXPECT_TRUE(Eventually([sent = Send("/r/a")] { return sent->text() == "200 x"; }));
   EXPECT_EQ(Seen("/!"), 1) << "by the second request it is known to live";
+  EXPECT_EQ(server.seen()[1], "/!") << "nor does its answer wait until a large request has left";
 
   Setting::Update([](Setting& setting) { setting.times.ping = 50; });
   dead = 1;
