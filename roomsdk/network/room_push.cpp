@@ -94,18 +94,30 @@ void RoomPushReceiver::OnReceived(const std::vector<wqx::WQXSyncData>& items, co
       rapidjson::Document body;
       if (!Parse(Text(message, "body"), body)) continue;
       Dispatch({Text(body, "roomId"), Text(message, "messageId"), Number(body, "type"), Text(body, "data")},
-               Text(body, "pluginId"));
+               Text(body, "pluginId"), item.objectType);
     }
   }
   ack->OnSuccess();
 }
 
-void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::string_view plugin) {
+// With the lock. A message without an id is always new.
+bool RoomPushReceiver::CameOtherwise(const std::string& message_id, std::int32_t object_type) {
+  constexpr std::size_t kMost = 1000;  // more than a link has open when it breaks
+  if (message_id.empty()) return false;
+  for (const auto& [id, type] : latest_)
+    if (type != object_type && id == message_id) return true;
+  if (latest_.size() == kMost) latest_.pop_front();
+  latest_.emplace_back(message_id, object_type);
+  return false;
+}
+
+void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::string_view plugin,
+                                std::int32_t object_type) {
   Listener listener;
   {
     const std::lock_guard lock(mutex_);
     const auto room = rooms_.find(message.roomId);
-    if (room == rooms_.end()) return;
+    if (room == rooms_.end() || CameOtherwise(message.messageId, object_type)) return;
     listener = room->second.listener;
   }
   Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type, ". message_id: ", message.messageId);

@@ -1,5 +1,6 @@
 // The receiver of all pushes of a user's rooms.
 #pragma once
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -12,7 +13,9 @@
 namespace tessmar::room {
 
 /// Takes a delivery apart and hands every message to the listener of its room. Data that can't be read or
-/// that nobody waits for is acknowledged like any other: it wouldn't get better.
+/// that nobody waits for is acknowledged like any other: it wouldn't get better. What comes again over the
+/// same road is sorted out before; here it's what comes again over the other one, because the acknowledgement
+/// was lost with the first.
 class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
                                public wqx::WQXSyncPlusPackageDataHandler,
                                public wqx::WQXSyncPlusBizEventListener {
@@ -46,11 +49,14 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
     std::vector<std::pair<const RoomNotificationListener*, std::weak_ptr<RoomNotificationListener>>> others;
   };
 
-  void Dispatch(const RoomNotificationModel& message, std::string_view plugin);
+  void Dispatch(const RoomNotificationModel& message, std::string_view plugin, std::int32_t object_type);
+  bool CameOtherwise(const std::string& message_id, std::int32_t object_type);
 
   const std::string tag_;
   std::mutex mutex_;
   std::unordered_map<std::string, Room> rooms_;
+  // The messages that were handed out last, and their object types, which differ between the roads
+  std::deque<std::pair<std::string, std::int32_t>> latest_;
 };
 
 }  // namespace tessmar::room

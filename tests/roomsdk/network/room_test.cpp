@@ -92,9 +92,12 @@ struct Pushes : testing::Test {
     };
     return "[" + Json(Message{id, body}) + "]";
   }
-  void Deliver(const std::vector<std::string>& texts) {
+  void Deliver(const std::vector<std::string>& texts, std::int32_t object_type = -1) {
     std::vector<tessmar::wqx::WQXSyncData> items;
-    for (const auto& text : texts) items.emplace_back().data = text;
+    for (const auto& text : texts) {
+      items.emplace_back().data = text;
+      items.back().objectType = object_type;
+    }
     const auto ack = std::make_shared<Ack>();
     receiver->OnReceived(items, {}, ack);
     EXPECT_EQ(ack->successes, 1);
@@ -156,6 +159,17 @@ TEST_F(Pushes, FollowAListenerThatChangesInsideItsCallback) {
   EXPECT_FALSE(receiver->RemoveListener("r", last.get()));
   Deliver({item});
   EXPECT_EQ(heard, "room:m:0: room:m:0: room:m:0: room:m:0: ");
+}
+
+TEST_F(Pushes, ComeOnceWhenTheOtherRoadBringsThemAgain) {
+  constexpr std::int32_t kLongLink = 70000;
+  const auto numbered = [](int n) { return Item(std::to_string(n), R"({"roomId":"r"})"); };
+  Deliver({numbered(1)});  // nobody hears it
+  receiver->SetListener("r", std::make_shared<Listener>(heard));
+  Deliver({numbered(2), numbered(3), Item("", R"({"roomId":"r"})")});
+  Deliver({numbered(1), numbered(2), numbered(3), numbered(4), Item("", R"({"roomId":"r"})")}, kLongLink);
+  Deliver({numbered(4), numbered(5)});
+  EXPECT_EQ(heard, "room:2:0: room:3:0: room::0: room:1:0: room:4:0: room::0: room:5:0: ");
 }
 
 TEST(Module, BringsTheRoomServicesPushes) {
