@@ -48,6 +48,16 @@ class Roads : public ApiTest {
     while (Road() != type) std::this_thread::sleep_for(1ms);
   }
 
+  /// Gets in over the room service, however slow this machine is. Then the long link is open too.
+  void LoginToBoth() {
+    long_link.emplace(&service);
+    long_link->Listen(false);
+    Start();
+    Login("alice");
+    EXPECT_EQ(Road(), KqvEngineType::kRoom);
+    long_link->Listen(true);
+  }
+
   /// Waits until somebody has got in so often.
   void GetIn(std::chrono::seconds limit, std::size_t times = 1) {
     const auto begin = Clock::now();
@@ -121,10 +131,7 @@ TEST_F(Roads, SilentRoomServiceIsLeftForGood) {
 }
 
 TEST_F(Roads, UserIsInOnOneAndOnlyTheOtherStaysOpen) {
-  long_link.emplace(&service);
-  Start();
-  Login("alice");
-  EXPECT_EQ(Road(), KqvEngineType::kRoom);
+  LoginToBoth();
   Journal outcomes;
   const auto call = [&] {
     Pass(30s);  // a request waits for no more than 40 seconds itself
@@ -146,24 +153,26 @@ TEST_F(Roads, UserIsInOnOneAndOnlyTheOtherStaysOpen) {
 
 TEST_F(Roads, HostTakesItsTimeForTokens) {
   long_link.emplace(&service);
-  host = std::make_shared<HostWithTokens>([](const auto& reply) {
-    platform::MainQueue().Post(
-        [reply] {
-          reply({"access", "refresh"});
-        },
-        std::chrono::milliseconds(12s) / kFaster);
+  // The one in use when the host first has tokens
+  const auto road = std::make_shared<std::atomic<KqvEngineType>>(KqvEngineType::kNone);
+  host = std::make_shared<HostWithTokens>([road](const auto& reply) {
+    const auto give = [road, reply] {
+      auto none = KqvEngineType::kNone;
+      road->compare_exchange_strong(none, Road());
+      reply({"access", "refresh"});
+    };
+    platform::MainQueue().Post(give, std::chrono::milliseconds(12s) / kFaster);
   });
   engine.setDelegate(host);
   Start();
+  WaitForRoad(KqvEngineType::kRoom);
   engine.loginWithUserID("alice");
   GetIn(25s);
-  EXPECT_EQ(Road(), KqvEngineType::kRoom);
+  EXPECT_EQ(*road, KqvEngineType::kRoom);
 }
 
 TEST_F(Roads, TunnelCostsNoComment) {
-  long_link.emplace(&service);
-  Start();
-  Login("alice");
+  LoginToBoth();
   const auto visitor = std::make_shared<Visitor>();
   const auto channel = Enter(visitor);
   service.Listen(false);
