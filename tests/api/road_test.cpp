@@ -180,7 +180,7 @@ TEST_F(Roads, TunnelCostsNoComment) {
   channel->chat()->sendComment(
       "from the tunnel", [&] { outcomes.Add("sent"); },
       [&](std::int64_t code, const std::string& message) { outcomes.Add(std::to_string(code) + message); });
-  Pass(35s);
+  Pass(20s);
   service.Listen(true);
   EXPECT_EQ(outcomes.With("", 1), std::vector<std::string>{"sent"});
   EXPECT_EQ(service.Received("/r/CommentCommon/sendComment").size(), 1u);
