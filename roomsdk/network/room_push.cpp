@@ -3,6 +3,7 @@
 #include <rapidjson/document.h>
 
 #include <algorithm>
+#include <deque>
 
 #include "messaging/loop/log_message.h"
 
@@ -42,6 +43,23 @@ std::string Text(const rapidjson::Value& object, const char* name) {
 int Number(const rapidjson::Value& object, const char* name) {
   const auto& value = Member(object, name);
   return value.IsInt() ? value.GetInt() : 0;
+}
+
+/// Whether a user has had this message over the other road: these differ in their object types. It is kept
+/// for the process, since the engine may have been released in between. A message without an id is always
+/// new.
+bool CameOtherwise(const std::string& user, const std::string& message_id, std::int32_t object_type) {
+  constexpr std::size_t kMost = 1000;  // more than links have open when they break
+  static std::mutex& mutex = *new std::mutex;
+  static auto& latest = *new std::deque<std::pair<std::string, std::int32_t>>;
+  if (message_id.empty()) return false;
+  std::string key = user + message_id;
+  const std::lock_guard lock(mutex);
+  for (const auto& [known, type] : latest)
+    if (type != object_type && known == key) return true;
+  if (latest.size() == kMost) latest.pop_front();
+  latest.emplace_back(std::move(key), object_type);
+  return false;
 }
 
 }  // namespace
@@ -100,26 +118,16 @@ void RoomPushReceiver::OnReceived(const std::vector<wqx::WQXSyncData>& items, co
   ack->OnSuccess();
 }
 
-// With the lock. A message without an id is always new.
-bool RoomPushReceiver::CameOtherwise(const std::string& message_id, std::int32_t object_type) {
-  constexpr std::size_t kMost = 1000;  // more than a link has open when it breaks
-  if (message_id.empty()) return false;
-  for (const auto& [id, type] : latest_)
-    if (type != object_type && id == message_id) return true;
-  if (latest_.size() == kMost) latest_.pop_front();
-  latest_.emplace_back(message_id, object_type);
-  return false;
-}
-
 void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::string_view plugin,
                                 std::int32_t object_type) {
   Listener listener;
   {
     const std::lock_guard lock(mutex_);
     const auto room = rooms_.find(message.roomId);
-    if (room == rooms_.end() || CameOtherwise(message.messageId, object_type)) return;
+    if (room == rooms_.end()) return;
     listener = room->second.listener;
   }
+  if (CameOtherwise(tag_, message.messageId, object_type)) return;
   Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type, ". message_id: ", message.messageId);
   auto callback = &RoomNotificationListener::OnRoomMessage;
   for (const auto& [id, own] : kCallbacks)

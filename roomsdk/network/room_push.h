@@ -1,6 +1,5 @@
 // The receiver of all pushes of a user's rooms.
 #pragma once
-#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -50,13 +49,10 @@ class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
   };
 
   void Dispatch(const RoomNotificationModel& message, std::string_view plugin, std::int32_t object_type);
-  bool CameOtherwise(const std::string& message_id, std::int32_t object_type);
 
   const std::string tag_;
   std::mutex mutex_;
   std::unordered_map<std::string, Room> rooms_;
-  // The messages that were handed out last, and their object types, which differ between the roads
-  std::deque<std::pair<std::string, std::int32_t>> latest_;
 };
 
 }  // namespace tessmar::room
