@@ -528,22 +528,18 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
 }
 
 TEST_F(FileService, ATaskThatHearsNothingEnds) {
-  Setting::Update([](Setting& setting) { setting.times.job = 50; });
+  Setting::Update([](Setting& setting) { setting.times.file_part = 20; });
   agent->Start(true);
-  std::vector<HeardPtr> heard;
-  for (int i = 0; i < 5; ++i) heard.push_back(Upload("hello"));  // who waits for others isn't late
-  for (const auto& each : heard)
-    EXPECT_TRUE(Hears(each, "start; -3 file task trigger local timeout(4minutes) ; "));
-
-  Setting::Update([](Setting& setting) {
-    setting.times.job = 60000;
-    setting.times.file_part = 20;
-  });
-  Forget();
   const auto late = Upload("hello");
   Ask(0).Reply(200, Announced(5));
   EXPECT_TRUE(Hears(late, "start; -3 timeout; "));
   EXPECT_EQ(count(), 1 + 3);
+
+  Setting::Update([](Setting& setting) { setting.times.job = 50; });
+  std::vector<HeardPtr> heard;
+  for (int i = 0; i < 5; ++i) heard.push_back(Upload("hello"));  // who waits for others isn't late
+  for (const auto& each : heard)
+    EXPECT_TRUE(Hears(each, "start; -3 file task trigger local timeout(4minutes) ; "));
 }
 
 TEST_F(FileService, AFileMayTakeLongerThanAnyLimit) {
