@@ -14,11 +14,6 @@ void SetInput(z_stream& stream, std::string_view bytes) {
   stream.avail_in = static_cast<uInt>(bytes.size());
 }
 
-void SetOutput(z_stream& stream, std::string& out, std::size_t used) {
-  stream.next_out = reinterpret_cast<Bytef*>(out.data() + used);
-  stream.avail_out = static_cast<uInt>(out.size() - used);
-}
-
 }  // namespace
 
 std::optional<std::string> Compress(std::string_view bytes, int level) {
@@ -26,7 +21,8 @@ std::optional<std::string> Compress(std::string_view bytes, int level) {
   if (deflateInit2(&stream, level, Z_DEFLATED, kGzip, 9, Z_DEFAULT_STRATEGY) != Z_OK) return {};
   std::string out(deflateBound(&stream, bytes.size()), '\0');
   SetInput(stream, bytes);
-  SetOutput(stream, out, 0);
+  stream.next_out = reinterpret_cast<Bytef*>(out.data());
+  stream.avail_out = static_cast<uInt>(out.size());
   const int result = deflate(&stream, Z_FINISH);
   out.resize(stream.total_out);
   deflateEnd(&stream);
@@ -38,16 +34,19 @@ std::optional<std::string> Decompress(std::string_view bytes, std::size_t limit)
   z_stream stream{};
   if (inflateInit2(&stream, kGzip) != Z_OK) return {};
   SetInput(stream, bytes);
+  // Memory is taken for what comes, not for what is claimed: what is only reserved costs nothing.
   std::string out;
+  out.reserve(std::min(limit, 4 * bytes.size() + 64));
+  char part[32768];
   int result = Z_OK;
-  while (result == Z_OK && out.size() < limit) {  // memory is taken for what comes, not for what is claimed
-    out.resize(std::min(limit, std::max<std::size_t>(2 * out.size(), 4 * bytes.size() + 64)));
-    SetOutput(stream, out, stream.total_out);
+  while (result == Z_OK && out.size() <= limit) {
+    stream.next_out = reinterpret_cast<Bytef*>(part);
+    stream.avail_out = sizeof part;
     result = inflate(&stream, Z_NO_FLUSH);
+    out.append(part, sizeof part - stream.avail_out);
   }
-  out.resize(stream.total_out);
   inflateEnd(&stream);
-  if (result != Z_STREAM_END) return {};
+  if (result != Z_STREAM_END || out.size() > limit) return {};
   return out;
 }
 

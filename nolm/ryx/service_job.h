@@ -73,7 +73,7 @@ class ServiceJob : public BaseTransaction {
     // The response comes along until its step is done: so long the server waits with further ones.
     const auto on_answer = [self = shared_from_this(), this, take](const Answer& answer, const auto&,
                                                                    const auto& response) {
-      Post([this, take, answer, response] {
+      Post([this, take, answer = answer, response] {  // by its own name it would be const, and never move
         UpdateLastRecvTime();
         connection_id_ = std::max(connection_id_, response->connection_id);
         take(answer, response);
