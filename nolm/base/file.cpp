@@ -34,7 +34,8 @@ std::optional<std::string> ReadAndClose(int fd, std::string* error) {
 
 bool IsThere(int folder, const char* name) {
   struct stat entry;
-  return fstatat(folder, name, &entry, AT_SYMLINK_NOFOLLOW) == 0 || errno != ENOENT;
+  if (fstatat(folder, name, &entry, AT_SYMLINK_NOFOLLOW) == 0) return true;
+  return errno != ENOENT && errno != ENAMETOOLONG;
 }
 
 // Asks the system for a checked name; others count as not there.

@@ -45,6 +45,20 @@ TEST_F(UserData, AMarkThatStandsBesideAFolderGoesWithIt) {
   EXPECT_FALSE(XOJUserDataPathManager::ResetUserData(data.path, user));
 }
 
+// The names of some marks are too long then, and so are those of further folders.
+TEST_F(UserData, AUserWithALongIdKeepsHisFolder) {
+  for (const std::size_t size : {244, 245, 246, 253}) {
+    UserFolder folder(data.path, {std::string(size, 'u'), "d"});
+    ASSERT_TRUE(folder.Validate()) << size;
+    const std::string first = folder.name();
+    EXPECT_TRUE(folder.Validate());
+    EXPECT_EQ(folder.name(), first);
+    EXPECT_TRUE(folder.Mark());
+    EXPECT_TRUE(folder.Validate());
+    EXPECT_TRUE(fs::is_empty(folder.path()));
+  }
+}
+
 TEST_F(UserData, NothingOutsideTheDataPathIsTouched) {
   const std::string outside = data.path + "/victim";
   fs::create_directories(outside);
