@@ -1,7 +1,11 @@
 #include "messaging/sync/sync_service.h"
 
+#include <sqlite3.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <future>
+#include <system_error>
 #include <utility>
 
 #include "messaging/loop/log_message.h"
@@ -43,12 +47,28 @@ int WQXSyncServiceImpl::Open(const std::string& folder, const std::string& key,
                              SyncPlusDatabaseImpl::ErrorListener on_db_error, std::string* reason) {
   const auto store = std::make_shared<SyncPlusDatabaseImpl>(folder, key, std::move(on_db_error));
   if (const int code = store->Open(reason)) return code;
-  const SyncPlusTopicChannel::Parts parts = {
-      user_, store, std::make_shared<const nolm::base::Folder>(nolm::base::Folder(folder).Open("sync", true)),
-      points_};
+  const auto files = std::make_shared<const nolm::base::Folder>(folder + "/sync", true);
+  int error = *files ? 0 : errno;
+  std::map<std::string, std::string> in_files;
+  for (const auto& [name, topic] : topics_) {
+    if (!topic.reliable || error != 0) continue;
+    const auto bytes = files->Read(name);
+    const int problem = errno;
+    // Only without a file is the topic at its beginning. Else everything would be sent again.
+    if (!bytes && files->Exists(name)) error = problem;
+    in_files[name] = bytes.value_or("");
+  }
+  if (error != 0) {
+    const std::string text = std::generic_category().message(error);
+    Log(kError, "[sync]loadSyncInfo failed,error=", text);
+    if (reason) *reason = text;
+    return ResultCode(error, SQLITE_CANTOPEN);
+  }
+  const SyncPlusTopicChannel::Parts parts = {user_, store, files, points_};
   for (const auto& [name, topic] : topics_) {
     if (topic.reliable) {
-      channels_.push_back(std::make_shared<SyncPlusTopicChannel>(name, topic.biz_types, parts));
+      channels_.push_back(
+          std::make_shared<SyncPlusTopicChannel>(name, topic.biz_types, in_files[name], parts));
       user_->rpc->Subscribe(
           name, [sync = user_->sync, weak = std::weak_ptr(channels_.back())](SyncPush push) {
             PostTo(*sync, weak, [push = std::move(push)](auto& channel) { channel.Push(push); });

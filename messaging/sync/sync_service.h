@@ -25,7 +25,8 @@ class WQXSyncServiceImpl : public std::enable_shared_from_this<WQXSyncServiceImp
   WQXSyncServiceImpl(std::shared_ptr<const SyncUser> user, const std::vector<WQXSyncProtocolInfo>& protocols);
 
   /// Opens the store and reads the points in the user's folder, and subscribes to the topics. Answers 0, or
-  /// SQLite's result code and why; then it may be tried again, in another folder.
+  /// SQLite's result code and why; then nothing is open or subscribed, and it may be tried again, in another
+  /// folder.
   int Open(const std::string& folder, const std::string& key, SyncPlusDatabaseImpl::ErrorListener on_db_error,
            std::string* reason = nullptr);
   /// The user is signed in: what waits in the store is delivered.

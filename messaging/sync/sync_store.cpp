@@ -51,14 +51,9 @@ bool Step(sqlite3_stmt* statement) {
   return sqlite3_step(statement) == SQLITE_DONE && sqlite3_reset(statement) == SQLITE_OK;
 }
 
-// SQLite's code, unless the system has run out of something. That would pass for a damaged database, which is
-// given up with all that is in it.
 int Meaning(sqlite3* db, int code) {
   const bool is_vague = code == SQLITE_IOERR || code == SQLITE_CANTOPEN;
-  const int reason = is_vague ? sqlite3_system_errno(db) : 0;
-  if (reason == ENOSPC || reason == EDQUOT) return SQLITE_FULL;
-  if (reason == EMFILE || reason == ENFILE || reason == ENOMEM) return SQLITE_NOMEM;
-  return code;
+  return is_vague ? ResultCode(sqlite3_system_errno(db), code) : code;
 }
 int Code(sqlite3* db) { return Meaning(db, sqlite3_errcode(db)); }
 
@@ -68,6 +63,20 @@ std::string Describe(sqlite3* db) {
 }
 
 }  // namespace
+
+int ResultCode(int system_error, int code) {
+  switch (system_error) {
+    case ENOSPC:
+    case EDQUOT:
+      return SQLITE_FULL;
+    case EMFILE:
+    case ENFILE:
+    case ENOMEM:
+      return SQLITE_NOMEM;
+    default:
+      return code;
+  }
+}
 
 std::string SyncPlusDatabaseImpl::Key(const WQXUserId& user, const std::string& device_id) {
   std::string text;  // the lengths tell "ab", "c" from "a", "bc"
@@ -118,7 +127,12 @@ int SyncPlusDatabaseImpl::Prepare() {
     if (!last.Next()) return last.code();
     old_[topic] = last.Int(0);
   }
-  return Execute(db_, "CREATE TABLE IF NOT EXISTS steps (topic TEXT PRIMARY KEY, before BLOB, behind BLOB)");
+  if (const int code =
+          Execute(db_, "CREATE TABLE IF NOT EXISTS steps (topic TEXT PRIMARY KEY, before BLOB, behind BLOB)"))
+    return code;
+  Statement steps(db_, "SELECT topic, before, behind FROM steps");
+  while (steps.Next()) steps_[steps.Text(0)] = {steps.Text(1), steps.Text(2)};
+  return steps.code();
 }
 
 void SyncPlusDatabaseImpl::Close() {
@@ -126,6 +140,7 @@ void SyncPlusDatabaseImpl::Close() {
   sqlite3_close(db_);
   db_ = nullptr;
   old_.clear();
+  steps_.clear();
 }
 
 bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObject>& objects,
@@ -146,10 +161,9 @@ bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObj
   return Has(topic) && Transact(put);
 }
 
-std::string SyncPlusDatabaseImpl::PointBehind(const std::string& topic, const std::string& before) {
-  if (!Has(topic)) return {};
-  Statement step(db_, "SELECT behind FROM steps WHERE topic=? AND before=?", topic, before);
-  return step.Next() ? step.Text(0) : std::string();
+std::string SyncPlusDatabaseImpl::PointBehind(const std::string& topic, const std::string& before) const {
+  const auto step = steps_.find(topic);
+  return step != steps_.end() && step->second.before == before ? step->second.behind : std::string();
 }
 
 std::optional<std::vector<SyncDataObject>> SyncPlusDatabaseImpl::Next(const std::string& topic,

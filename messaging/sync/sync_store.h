@@ -13,6 +13,10 @@ struct sqlite3;
 
 namespace tessmar::wqx {
 
+/// `code`, unless the system has run out of something: then 7, or 13 when the disk is full. Other codes may
+/// pass for a damaged database, which is given up with all that is in it.
+int ResultCode(int system_error, int code);
+
 /// One pushed object: a row of its topic's table, with the columns in their order.
 struct SyncDataObject {
   enum DataType : std::int32_t { kData, kEvent };
@@ -61,9 +65,9 @@ class SyncPlusDatabaseImpl {
   /// they survive a loss of power, and the step with them.
   bool Put(const std::string& topic, std::vector<SyncDataObject>& objects, const SyncStep& step = {});
 
-  /// The point behind the last objects, if they were put at this one, or nothing. The process may have been
-  /// killed before it could keep that point elsewhere.
-  std::string PointBehind(const std::string& topic, const std::string& before);
+  /// The point behind the last objects that were there when the store was opened, if they were put at this
+  /// one, or nothing. The process may have been killed before it could keep that point elsewhere.
+  std::string PointBehind(const std::string& topic, const std::string& before) const;
 
   /// The first objects of a business type behind a row, at most `limit`. Nothing when they can't be read.
   std::optional<std::vector<SyncDataObject>> Next(const std::string& topic, std::int32_t biz_type,
@@ -85,7 +89,9 @@ class SyncPlusDatabaseImpl {
   const std::string folder_, key_;
   const ErrorListener on_error_;
   sqlite3* db_ = nullptr;
-  std::map<std::string, std::int64_t> old_;  // by topic, the last row that the store was opened with
+  // By topic, the last row and the last step that the store was opened with.
+  std::map<std::string, std::int64_t> old_;
+  std::map<std::string, SyncStep> steps_;
 };
 
 }  // namespace tessmar::wqx

@@ -31,19 +31,20 @@ std::string Packed(const nolmidl::SyncInfoModel& point) {
 
 // The store knows a newer point than the file when the process was killed between the two.
 nolmidl::SyncInfoModel LoadPoint(const std::string& topic, const std::string& in_file,
-                                 SyncPlusDatabaseImpl& store) {
+                                 const SyncPlusDatabaseImpl& store) {
   const std::string behind = store.PointBehind(topic, in_file);
   return ReadPoint(topic, behind.empty() ? in_file : behind);
 }
 
 }  // namespace
 
-SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types, Parts parts)
+SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types, std::string in_file,
+                                           Parts parts)
     : topic_(std::move(topic)),
       biz_types_(std::move(biz_types)),
       parts_(std::move(parts)),
       pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store)),
-      in_file_(parts_.folder->Read(topic_).value_or("")),
+      in_file_(std::move(in_file)),
       point_(LoadPoint(topic_, in_file_, *parts_.store)),
       last_row_(parts_.store->LastOldRow(topic_)) {
   parts_.points->Add(topic_, point_);

@@ -32,8 +32,8 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
     std::shared_ptr<const nolm::base::Folder> folder;  // of the points' files
     std::shared_ptr<SyncPoints> points;
   };
-  /// Reads the point.
-  SyncPlusTopicChannel(std::string topic, BizTypes biz_types, Parts parts);
+  /// `in_file` is what the point's file holds, or empty when there is none.
+  SyncPlusTopicChannel(std::string topic, BizTypes biz_types, std::string in_file, Parts parts);
 
   void Run() { pool_->Wake(); }  // the user is there: what waits in the store is delivered
   void Push(SyncPush push);

@@ -28,7 +28,9 @@ std::optional<std::string> ReadAndClose(int fd, std::string* error) {
   while ((got = read(fd, part, sizeof part)) > 0 || (got < 0 && errno == EINTR))
     if (got > 0) bytes.append(part, got);
   if (got < 0) Tell(error, "Failed to read");
+  const int problem = errno;
   close(fd);
+  errno = problem;
   return got < 0 ? std::nullopt : std::optional(std::move(bytes));
 }
 
@@ -101,7 +103,7 @@ Folder::~Folder() {
 
 Folder Folder::Open(const std::string& name, bool create) const {
   return Folder(WithName(name, [&](const char* name) {
-    if (create) mkdirat(fd_, name, 0700);
+    if (create && mkdirat(fd_, name, 0700) != 0 && errno != EEXIST) return -1;
     return openat(fd_, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC);
   }));
 }

@@ -26,7 +26,8 @@ bool ReplaceFile(const std::filesystem::path& path, std::string_view bytes, std:
 bool RemoveTree(const std::filesystem::path& path);
 
 /// An open folder whose entries are named by texts from outside. Every name is checked, and no entry is
-/// reached through a link. A closed one returns false or nothing to everything.
+/// reached through a link. A closed one returns false or nothing to everything. errno tells why one couldn't
+/// be opened, or a file couldn't be read.
 class Folder {
  public:
   Folder() = default;

@@ -450,6 +450,48 @@ TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
   EXPECT_EQ(session.service->GetSyncPoint("synca"), "3009,3010;1003;1003;center,2");
 }
 
+// Leaves the process only a few file descriptors while it lives.
+struct FewDescriptors {
+  explicit FewDescriptors(std::size_t few) {
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit less = {100, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &less);
+    for (int fd; (fd = dup(0)) >= 0;) taken.push_back(fd);
+    for (; few > 0; --few, taken.pop_back()) close(taken.back());
+  }
+  ~FewDescriptors() {
+    for (const int fd : taken) close(fd);
+    setrlimit(RLIMIT_NOFILE, &before);
+  }
+  rlimit before = {};
+  std::vector<int> taken;
+};
+
+TEST_F(Sync, DoesNotBeginAnewWhenFileDescriptorsAreShort) {
+  Begin(10);
+  { Session session(user.path, service, receivers); }
+  const SyncThreads threads;
+  int code = SQLITE_NOMEM;
+  for (std::size_t few = 0; code == SQLITE_NOMEM; ++few) {
+    SCOPED_TRACE(few);
+    const auto rpc = std::make_shared<Service>();
+    WQXSyncServiceImpl sync(std::make_shared<const SyncUser>(SyncUser{
+                                threads.sync.loop(), threads.calls.loop(), rpc, [] { return nullptr; }}),
+                            {{"synca", 70, "room", 0}});
+    {
+      const FewDescriptors left(few);
+      code = sync.Open(user.path, "", nullptr);
+    }
+    if (code != 0) {
+      EXPECT_ANY_THROW(rpc->Push(Make(11, 11))) << "subscribed already";
+      EXPECT_EQ(sync.Open(user.path, "", nullptr), 0);
+    }
+    EXPECT_EQ(sync.GetSyncPoint("synca"), "30,31;10;10;center,1");
+    sync.Close();
+  }
+  EXPECT_EQ(code, 0);
+}
+
 // Nothing can be written while it lives.
 struct FullDisk {
   FullDisk() {
