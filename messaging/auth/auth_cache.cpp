@@ -1,12 +1,16 @@
 #include "messaging/auth/auth_cache.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
 #include <map>
 #include <mutex>
 
 #include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
+#include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
 
@@ -49,9 +53,12 @@ std::int64_t Age(const AuthUserKvModel& entry, std::int64_t now) {
   return now - std::max<std::int64_t>(nolm::base::ToInt<std::int64_t>(Text(entry, "token_time")), 0);
 }
 
-// Nothing when there is no file, or it doesn't read.
-std::optional<AuthCacheModel> Load(const nolm::base::Folder& folder, const std::string& uid) {
-  const auto bytes = folder.Read(AuthCacheAccessor::kFile);
+std::optional<std::string> Read(const std::string& directory) {
+  return nolm::base::Folder(directory).Read(AuthCacheAccessor::kFile);
+}
+
+// What the file holds, unless there is none or it is damaged.
+std::optional<AuthCacheModel> Load(const std::optional<std::string>& bytes, const std::string& uid) {
   if (!bytes || bytes->empty()) {
     Log(kInfo, "[auth]", AuthCacheAccessor::kFile, " is empty, uid=", uid);
     return {};
@@ -68,10 +75,10 @@ std::mutex& ChangeMutex() {
   return mutex;
 }
 
-bool Store(const nolm::base::Folder& folder, const AuthCacheModel& cache) {
+bool Store(const std::string& directory, const AuthCacheModel& cache) {
   std::string bytes;
   nolm::idl::Pack(cache, &bytes);
-  return folder.Replace(AuthCacheAccessor::kFile, Scramble(std::move(bytes)));
+  return nolm::base::Folder(directory).Replace(AuthCacheAccessor::kFile, Scramble(std::move(bytes)));
 }
 
 }  // namespace
@@ -79,7 +86,7 @@ bool Store(const nolm::base::Folder& folder, const AuthCacheModel& cache) {
 std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& user,
                                                             WQXAuthTokenExpiredReason* reason) const {
   *reason = 1;
-  const auto cache = Load(folder_, user.uid);
+  const auto cache = Load(Read(directory_), user.uid);
   if (!cache) return {};
   const auto entry = cache->users.find(UserIdConvert::ConvertToUserId(user));
   if (entry == cache->users.end()) {
@@ -95,7 +102,7 @@ std::optional<WQXAuthToken> AuthCacheAccessor::GetAuthToken(const WQXUserId& use
 
 bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& token) const {
   std::lock_guard lock(ChangeMutex());
-  AuthCacheModel cache = Load(folder_, user.uid).value_or(AuthCacheModel());
+  AuthCacheModel cache = Load(Read(directory_), user.uid).value_or(AuthCacheModel());
   const std::string key = UserIdConvert::ConvertToUserId(user);
   cache.users.erase(key);
   const std::int64_t now = Now();
@@ -107,15 +114,18 @@ bool AuthCacheAccessor::SetAuthToken(const WQXUserId& user, const WQXAuthToken& 
   cache.users[key].values = {{"access_token", token.accessToken},
                              {"refresh_token", token.refreshToken},
                              {"token_time", nolm::base::Concat(now)}};
-  return Store(folder_, cache);
+  return Store(directory_, cache);
 }
 
 bool AuthCacheAccessor::RemoveAuthToken(const WQXUserId& user) const {
   std::lock_guard lock(ChangeMutex());
-  auto cache = Load(folder_, user.uid);
-  if (!cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0) return true;
-  // On a full disk the others lose theirs too, and are given new ones: who has signed out stays out.
-  return Store(folder_, *cache) || folder_.Remove(kFile);
+  const auto bytes = Read(directory_);
+  auto cache = Load(bytes, user.uid);
+  if (bytes && (!cache || cache->users.erase(UserIdConvert::ConvertToUserId(user)) == 0)) return true;
+  // When it can't be read or written, the others lose theirs too, and are given new ones: who has signed out
+  // stays out.
+  return (cache && Store(directory_, *cache)) || unlink((directory_ + "/" + kFile).c_str()) == 0 ||
+         errno == ENOENT;
 }
 
 }  // namespace tessmar::wqx

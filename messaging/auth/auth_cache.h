@@ -2,9 +2,9 @@
 #pragma once
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "messaging/engine/wqx_types.h"
-#include "nolm/base/file.h"
 
 namespace tessmar::wqx {
 
@@ -13,7 +13,7 @@ class AuthCacheAccessor {
  public:
   static constexpr const char* kFile = "kimbo.tarnd";
 
-  explicit AuthCacheAccessor(const std::string& directory) : folder_(directory) {}
+  explicit AuthCacheAccessor(std::string directory) : directory_(std::move(directory)) {}
 
   /// Without tokens that count, `reason` tells why: 1 there are none, 2 they are too old.
   std::optional<WQXAuthToken> GetAuthToken(const WQXUserId& user, WQXAuthTokenExpiredReason* reason) const;
@@ -22,7 +22,7 @@ class AuthCacheAccessor {
   bool RemoveAuthToken(const WQXUserId& user) const;
 
  private:
-  const nolm::base::Folder folder_;
+  const std::string directory_;
 };
 
 }  // namespace tessmar::wqx

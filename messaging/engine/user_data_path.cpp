@@ -1,6 +1,7 @@
 #include "messaging/engine/user_data_path.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <utility>
 
 #include "messaging/engine/wqx_helpers.h"
@@ -38,10 +39,16 @@ XOJUserDataPathManager::XOJUserDataPathManager(std::string data_path, const WQXU
 
 // ---- Finding one ----
 
+// Opens none of them: a process that is short of file descriptors would take each for one that can't be used.
 int XOJUserDataPathManager::GetFolderType(const std::string& name) const {
-  const Folder folder = folder_.Open(name);
-  if (!folder) return kNoFolder;
-  return (folder.Exists(kBrokenMark) ? kBroken : 0) | (folder.Exists(kRemoveFailedMark) ? kRemoveFailed : 0) |
+  const std::filesystem::path folder = data_path_ + "/" + name;
+  const auto status = [](const std::filesystem::path& path) {
+    std::error_code error;
+    return std::filesystem::symlink_status(path, error);
+  };
+  if (!is_directory(status(folder))) return kNoFolder;
+  return (exists(status(folder / kBrokenMark)) ? kBroken : 0) |
+         (exists(status(folder / kRemoveFailedMark)) ? kRemoveFailed : 0) |
          (folder_.Exists(ReadOnlyMark(name)) ? kReadOnly : 0);
 }
 

@@ -11,6 +11,7 @@
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
+#include "tests/support/few_descriptors.h"
 #include "tests/support/temp_folder.h"
 
 namespace tessmar::wqx {
@@ -90,6 +91,14 @@ TEST(AuthCache, KeepsTheTokensOfTwentyUsers) {
   EXPECT_TRUE(cache.SetAuthToken(user(4), {"new", "r"}));
   EXPECT_EQ(access(user(4)), "new r");
 
+  EXPECT_TRUE(cache.SetAuthToken(user(5), {"new", "r"}));
+  {
+    const FewDescriptors none(0);
+    EXPECT_TRUE(AuthCacheAccessor(folder.path).RemoveAuthToken(user(5)));
+  }
+  EXPECT_EQ(access(user(5)), "reason 1");
+
+  EXPECT_TRUE(cache.SetAuthToken(user(4), {"new", "r"}));
   signal(SIGXFSZ, SIG_IGN);
   rlimit limit;
   getrlimit(RLIMIT_FSIZE, &limit);

@@ -7,6 +7,7 @@
 #include "messaging/engine/user_data_path.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
 #include "tests/messaging/engine/long_link_world.h"
+#include "tests/support/few_descriptors.h"
 
 namespace tessmar::wqx {
 namespace {
@@ -43,6 +44,21 @@ TEST_F(UserData, AMarkThatStandsBesideAFolderGoesWithIt) {
   EXPECT_TRUE(XOJUserDataPathManager::ResetUserData(data.path, user));
   EXPECT_TRUE(fs::is_empty(data.path));
   EXPECT_FALSE(XOJUserDataPathManager::ResetUserData(data.path, user));
+}
+
+TEST_F(UserData, AFolderThatCannotBeOpenedJustNowIsNotGivenUp) {
+  ASSERT_EQ(Next(), "u@d");
+  folder.Mark();
+  ASSERT_EQ(Next(), "u@d_1");
+  bool found = false;
+  for (std::size_t few = 0; !found; ++few) {
+    {
+      const FewDescriptors left(few);
+      found = folder.Validate();
+    }
+    EXPECT_EQ(folder.name(), "u@d_1");
+    EXPECT_EQ(std::distance(fs::directory_iterator(data.path), {}), 2) << few;
+  }
 }
 
 // The names of some marks are too long then, and so are those of further folders.

@@ -14,6 +14,7 @@
 #include "messaging/sync/sync_point.h"
 #include "messaging/sync/sync_service.h"
 #include "nolm/base/text.h"
+#include "tests/support/few_descriptors.h"
 #include "tests/support/journal.h"
 #include "tests/support/temp_folder.h"
 
@@ -449,23 +450,6 @@ TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
   Session session(user.path, service, receivers);
   EXPECT_EQ(session.service->GetSyncPoint("synca"), "3009,3010;1003;1003;center,2");
 }
-
-// Leaves the process only a few file descriptors while it lives.
-struct FewDescriptors {
-  explicit FewDescriptors(std::size_t few) {
-    getrlimit(RLIMIT_NOFILE, &before);
-    const rlimit less = {100, before.rlim_max};
-    setrlimit(RLIMIT_NOFILE, &less);
-    for (int fd; (fd = dup(0)) >= 0;) taken.push_back(fd);
-    for (; few > 0; --few, taken.pop_back()) close(taken.back());
-  }
-  ~FewDescriptors() {
-    for (const int fd : taken) close(fd);
-    setrlimit(RLIMIT_NOFILE, &before);
-  }
-  rlimit before = {};
-  std::vector<int> taken;
-};
 
 TEST_F(Sync, DoesNotBeginAnewWhenFileDescriptorsAreShort) {
   Begin(10);

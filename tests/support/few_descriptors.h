@@ -1,0 +1,23 @@
+#pragma once
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include <cstddef>
+#include <vector>
+
+/// Leaves the process only a few file descriptors while it lives.
+struct FewDescriptors {
+  explicit FewDescriptors(std::size_t few) {
+    getrlimit(RLIMIT_NOFILE, &before);
+    const rlimit less = {100, before.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &less);
+    for (int fd; (fd = dup(0)) >= 0;) taken.push_back(fd);
+    for (; few > 0; --few, taken.pop_back()) close(taken.back());
+  }
+  ~FewDescriptors() {
+    for (const int fd : taken) close(fd);
+    setrlimit(RLIMIT_NOFILE, &before);
+  }
+  rlimit before = {};
+  std::vector<int> taken;
+};
