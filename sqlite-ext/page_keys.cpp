@@ -88,6 +88,7 @@ int sqlite3_rekey(sqlite3* db, const void* key, int size) {
   const sqlite_ext::Locked locked(db);  // other threads may use the connection
   if (!sqlite3_get_autocommit(db) || sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
   sqlite_ext::KeepTemporaryFilesInMemory(db);
+  Ask(db, "schema_version");  // a look at the file: others may have changed its journal mode
 
   // A WAL has no place for pages under two keys, and between the two copies nobody may write.
   const std::string locking = Ask(db, "locking_mode"), journal = Ask(db, "journal_mode");

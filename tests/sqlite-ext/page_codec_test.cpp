@@ -278,6 +278,11 @@ TEST_F(PageCodec, KeepsWhatOthersWroteWhenTheKeyChanges) {
   EXPECT_EQ(Ask(kKey, "INSERT INTO t VALUES(1)"), "");
   EXPECT_EQ(db.Rekey(kOther), SQLITE_OK);
   EXPECT_EQ(db("SELECT count(*) FROM t"), "1 ");
+
+  EXPECT_EQ(db("PRAGMA journal_mode=DELETE"), "delete ");
+  EXPECT_EQ(Ask(kOther, "PRAGMA journal_mode=WAL"), "wal ");
+  EXPECT_EQ(db.Rekey(kKey), SQLITE_OK);
+  EXPECT_EQ(Ask(kKey, "PRAGMA journal_mode"), "wal ");
 }
 
 TEST_F(PageCodec, WaitsForAWriterBeforeTheKeyChanges) {
