@@ -54,8 +54,8 @@ class Transport {
   virtual void SetParam(const TransportParam& param) = 0;
   virtual void SendReportData(ElapsedClock::time_point time, const std::string& metric,
                               const Fields& fields) = 0;
-  /// Sends what it has now, and waits for that: no longer than this, and not while the service is away. From
-  /// any thread.
+  /// Sends what it has now, and waits for that: no longer than this, and not for a service that is away or
+  /// still takes nothing. From any thread.
   virtual void Drain(std::chrono::milliseconds limit) = 0;
 
  protected:

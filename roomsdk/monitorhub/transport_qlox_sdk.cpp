@@ -18,8 +18,9 @@ TransportQLOXSDK::~TransportQLOXSDK() {
 }
 
 void TransportQLOXSDK::SetParam(const TransportParam& param) {
-  log_producer_config_reset_security_token(config_.get(),
-                                           {param.accessKeyId, param.accessKeySecret, param.securityToken});
+  if (log_producer_config_reset_security_token(
+          config_.get(), {param.accessKeyId, param.accessKeySecret, param.securityToken}))
+    log_producer_client_network_recover(producer_.get());
   if (producer_) return;
   std::string_view host = param.endpoint;
   for (const std::string_view scheme : {"http://", "https://"})

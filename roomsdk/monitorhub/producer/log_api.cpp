@@ -89,7 +89,8 @@ log_send_result SendStatusToResult(const post_log_result& result) {
   if (result.status <= 0) return log_send_result::network_error;
   // Without an id the answer isn't the service's own.
   if (result.status >= 500 || result.request_id.empty()) return log_send_result::server_error;
-  if (result.status == 401 || result.status == 404) return log_send_result::unauthorized;
+  if (result.status == 401) return log_send_result::unauthorized;
+  if (result.status == 404) return log_send_result::not_found;
   if (result.status == 403) return log_send_result::quota_error;
   if (result.error_message.find("RequestTimeExpired") != std::string::npos)
     return log_send_result::time_error;

@@ -7,6 +7,7 @@
 
 struct log_credentials {
   std::string access_id, access_key, security_token;
+  bool operator==(const log_credentials&) const = default;
 };
 
 struct log_post_options {
@@ -26,7 +27,8 @@ enum class log_send_result {
   unauthorized,
   server_error,
   discard_error,
-  time_error
+  time_error,
+  not_found
 };
 
 std::string md5_to_string(std::string_view bytes);  // 32 upper-case digits

@@ -43,7 +43,7 @@ struct log_producer {
   struct Retry {
     std::optional<log_send_result> last;
     Clock::duration wait{};
-    Clock::time_point since;
+    Clock::time_point since = Clock::now();
   };
 
   log_producer(std::shared_ptr<const log_producer_config> settings, on_log_producer_send_done_function done);
@@ -52,6 +52,7 @@ struct log_producer {
   log_producer_result Add(std::int64_t time, std::span<const log_pair> pairs, bool flush);
   log_producer_result AddPackage(Package package);
   void CloseGroup();
+  void Recover();
 
   bool Begin(void (log_producer::*run)());  // on a thread; false when the system refuses it
   void FlushThread();
@@ -79,7 +80,8 @@ struct log_producer {
   std::size_t sending = 0;
   std::int64_t buffered = 0;  // bytes in all that waits or is being sent
   std::uint64_t recoveries = 0;
-  bool away = false;  // the service, as the last upload found it
+  std::uint64_t failed = 0;  // how many there were before the latest attempt that has to be repeated
+  bool away = false;         // the service, as the last upload found it
   bool shutdown = false;
 
   bool flusher_sends = false;  // nobody else does
@@ -110,6 +112,7 @@ log_producer::~log_producer() {
   producer_log(LOG_PRODUCER_LEVEL_INFO, "flush out producer loggroup begin");
   std::unique_lock lock(mutex);
   if (open) CloseGroup();
+  Recover();
   const bool flushed =
       changed.wait_for(lock, milliseconds(config->destroy_wait_ms), [this] { return NothingLeft(); });
   const std::size_t groups = closed.size();
@@ -155,6 +158,12 @@ void log_producer::CloseGroup() {
   closed.push_back(std::move(*open));
   open.reset();
   buffered += size;
+  changed.notify_all();
+}
+
+// Under the lock. Uploads that wait for their next attempt make it now.
+void log_producer::Recover() {
+  ++recoveries;
   changed.notify_all();
 }
 
@@ -252,12 +261,12 @@ void log_producer::Send(Package package) {
     const post_log_result result = post_logs_from_lz4buf(
         config->endpoint, log_producer_config_get_security(*config), config->project, config->logstore,
         package, {config->connect_timeout_sec, config->send_timeout_sec, now + config->ntp_time_offset});
+    const bool again = TryAgain(&retry, result, package);
     lock.lock();
     away = result.status <= 0;
-    lock.unlock();
+    if (again) failed = std::max(failed, recovered);
     changed.notify_all();
-    if (!TryAgain(&retry, result, package)) return;
-    lock.lock();
+    if (!again) return;
     changed.wait_for(lock, retry.wait, [&] { return shutdown || recoveries != recovered; });
   }
   buffered -= package.accounted;
@@ -279,10 +288,11 @@ bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const P
       {LOG_PRODUCER_OK, false, ok, "send success"},
       {LOG_PRODUCER_SEND_NETWORK_ERROR, true, network_error, "send network error"},
       {LOG_PRODUCER_SEND_QUOTA_ERROR, true, quota_error, "send quota error"},
-      {LOG_PRODUCER_SEND_UNAUTHORIZED, false, unauthorized, ""},
+      {LOG_PRODUCER_SEND_UNAUTHORIZED, true, unauthorized, "send unauthorized"},
       {LOG_PRODUCER_SEND_SERVER_ERROR, true, network_error, "send network error"},
       {LOG_PRODUCER_SEND_DISCARD_ERROR, false, discard_error, ""},
       {LOG_PRODUCER_SEND_TIME_ERROR, true, time_error, "send time error"},
+      {LOG_PRODUCER_SEND_UNAUTHORIZED, false, not_found, ""},
   };
   const log_send_result kind = SendStatusToResult(result);
   const Outcome& outcome = kOutcomes[static_cast<int>(kind)];
@@ -297,7 +307,9 @@ bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const P
   };
   const auto now = Clock::now();
   if (outcome.retries) {
-    if (retry->last != outcome.same_as)
+    if (kind == unauthorized)
+      *retry = {kind, Clock::duration::max(), retry->since};  // other credentials end the wait
+    else if (retry->last != outcome.same_as)
       *retry = {outcome.same_as, milliseconds(config->retry_wait_ms), now};
     else if (kind == time_error || retry->wait < 4 * milliseconds(config->retry_wait_ms))
       retry->wait *= 2;  // a wrong clock stays wrong for longer than a network stays away
@@ -325,12 +337,12 @@ void log_producer::Done(log_producer_result result, const lz4_log_buf& package, 
   if (on_send_done) on_send_done({result, package.raw_length, request_id, message, package.bytes});
 }
 
-void log_producer_config_reset_security_token(log_producer_config* config,
-                                              const log_credentials& credentials) {
+bool log_producer_config_reset_security_token(log_producer_config* config, log_credentials credentials) {
   const std::lock_guard lock(config->security_mutex);
-  config->credentials.access_id = credentials.access_id;
-  if (!credentials.access_key.empty()) config->credentials.access_key = credentials.access_key;
-  if (!credentials.security_token.empty()) config->credentials.security_token = credentials.security_token;
+  const log_credentials& before = config->credentials;
+  if (credentials.access_key.empty()) credentials.access_key = before.access_key;
+  if (credentials.security_token.empty()) credentials.security_token = before.security_token;
+  return credentials != std::exchange(config->credentials, credentials);
 }
 
 log_credentials log_producer_config_get_security(const log_producer_config& config) {
@@ -378,14 +390,15 @@ void log_producer_client_drain(log_producer* producer, milliseconds limit) {
   if (!producer) return;
   std::unique_lock lock(producer->mutex);
   if (producer->open) producer->CloseGroup();
-  producer->changed.wait_for(lock, limit, [producer] { return producer->away || producer->NothingLeft(); });
+  producer->Recover();
+  // Only what isn't a package's own fault is repeated, so one of them speaks for all.
+  producer->changed.wait_for(lock, limit, [producer] {
+    return producer->away || producer->failed == producer->recoveries || producer->NothingLeft();
+  });
 }
 
 void log_producer_client_network_recover(log_producer* producer) {
   if (!producer) return;
-  {
-    const std::lock_guard lock(producer->mutex);
-    ++producer->recoveries;
-  }
-  producer->changed.notify_all();
+  const std::lock_guard lock(producer->mutex);
+  producer->Recover();
 }

@@ -55,9 +55,9 @@ struct log_producer_config {
   mutable std::mutex security_mutex;  // for the credentials
 };
 
-/// An empty secret or token leaves the one before.
-void log_producer_config_reset_security_token(log_producer_config* config,
-                                              const log_credentials& credentials);
+/// An empty secret or token leaves the one before. Returns whether anything has changed: then uploads that
+/// the service has refused wait for `log_producer_client_network_recover`.
+bool log_producer_config_reset_security_token(log_producer_config* config, log_credentials credentials);
 log_credentials log_producer_config_get_security(const log_producer_config& config);
 /// Logs what is missing.
 bool log_producer_config_is_valid(const log_producer_config& config);
@@ -88,7 +88,8 @@ log_producer_result log_producer_client_add_log_with_time(log_producer* producer
                                                           bool flush = false);
 /// A package that is encoded already.
 log_producer_result log_producer_client_add_raw_log_buffer(log_producer* producer, lz4_log_buf package);
-/// Uploads what was added, and waits for that: no longer than this, and not while the service is away.
+/// Uploads what was added, and waits for that: no longer than this, and not for a service that is away or
+/// still takes nothing.
 void log_producer_client_drain(log_producer* producer, std::chrono::milliseconds limit);
-/// Uploads that wait for their next attempt make it now.
+/// Uploads that wait for their next attempt or for other credentials try again now.
 void log_producer_client_network_recover(log_producer* producer);

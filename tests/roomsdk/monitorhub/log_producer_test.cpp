@@ -89,7 +89,7 @@ TEST(LogProducer, JudgesAnswers) {
       {{Status(403), Status(500)}, {5, 7, 0}},
       {{Status(400, "RequestTimeExpired"), Status(400, "RequestTimeExpired")}, {9, 9, 0}},
       {{Status(400, "other")}, {8, 3}},
-      {{Status(401)}, {6, 3}},
+      {{Status(404)}, {6, 3}},
       {{Status(404, "", false), ""}, {7, 4, 0}},  // not the service's own, then no answer at all
       {{"HTTP/1.1 200 X\r\nTransfer-Encoding: chunked\r\n\r\n0\r\n" + std::string(70000, 'a') + ":b\r\n\r\n"},
        {4, 0}},
@@ -107,11 +107,35 @@ TEST(LogProducer, JudgesAnswers) {
 }
 
 TEST(LogProducer, GivesUpAfterTheLimit) {
-  HttpServer server([](const auto&) { return Status(503); });
-  Producer producer(server);
-  producer.config->retry_limit_sec = 0;
-  log_producer_client_add_log(producer.Start(), kPair, true);
-  EXPECT_EQ(producer.End(), (std::vector<int>{7, 7, 3}));
+  const std::pair<int, std::vector<int>> cases[] = {{503, {7, 7, 3}}, {401, {6, 3}}};
+  for (const auto& [status, results] : cases) {
+    HttpServer server([&](const auto&) { return Status(status); });
+    Producer producer(server);
+    producer.config->retry_limit_sec = 0;
+    log_producer_client_add_log(producer.Start(), kPair, true);
+    EXPECT_EQ(producer.End(), results);
+  }
+}
+
+TEST(LogProducer, DrainsUnlessTheServiceStillTakesNothing) {
+  for (const auto& refusal : {Status(401), Status(403), Status(503), Status(400, "RequestTimeExpired")}) {
+    std::atomic<bool> open = false;
+    HttpServer server([&](const auto&) { return open ? HttpServer::kOk : refusal; });
+    Producer producer(server);
+    producer.config->retry_wait_ms = 3600000;
+    log_producer* const log = producer.Start();
+    log_producer_client_add_log(log, kPair, true);
+    server.Wait(1);
+    log_producer_client_add_log(log, kPair);
+    const auto start = std::chrono::steady_clock::now();
+    log_producer_client_drain(log, std::chrono::minutes(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << refusal;
+    EXPECT_EQ(server.Wait(0).size(), 2u);
+
+    open = true;
+    log_producer_client_drain(log, std::chrono::minutes(1));
+    EXPECT_EQ(server.Wait(0).size(), 4u);  // both have arrived
+  }
 }
 
 TEST(LogProducer, WaitsLongerEachTimeForTheRightTime) {
@@ -169,6 +193,31 @@ TEST_P(LogProducerThreads, RefuseBeyondTheLimits) {
   int delivered = 0;
   for (const int result : producer.results) delivered += result == LOG_PRODUCER_OK;
   EXPECT_EQ(delivered, accepted + 1);
+}
+
+TEST_P(LogProducerThreads, WaitForOtherCredentialsOnceTheseAreRefused) {
+  std::atomic<int> refused = 0;
+  HttpServer server([&](const auto& request) {
+    if (!request.headers.at("authorization").starts_with("LOG ak:")) return std::string(HttpServer::kOk);
+    ++refused;
+    return Status(401);
+  });
+  Producer producer(server);
+  producer.config->send_thread_count = GetParam();
+  log_producer* const log = producer.Start();
+  for (int i = 0; i < 10; ++i) log_producer_client_add_log(log, kPair, true);
+  const int senders = std::max(GetParam(), 1);
+  server.Wait(senders);
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // none of them asks again
+  EXPECT_EQ(refused, senders);
+
+  EXPECT_FALSE(log_producer_config_reset_security_token(producer.config.get(), {"ak", "", "tk"}));
+  EXPECT_TRUE(log_producer_config_reset_security_token(producer.config.get(), {"new", "", ""}));
+  log_producer_client_network_recover(log);
+  server.Wait(senders + 10);
+  const std::vector<int> results = producer.End();
+  EXPECT_EQ(std::count(results.begin(), results.end(), LOG_PRODUCER_OK), 10);
+  EXPECT_EQ(results.size(), 10u + senders);
 }
 
 TEST(LogProducer, TellsWhatIsLostAtTheEnd) {

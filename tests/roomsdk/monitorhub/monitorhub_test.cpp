@@ -47,6 +47,25 @@ TEST(Telemetry, NewCredentialsReachTheTransportAfterARestart) {
   EXPECT_TRUE(requests[0].headers.at("authorization").starts_with("LOG idB:"));
 }
 
+TEST(Telemetry, WhatIsRefusedWaitsForNewCredentials) {
+  HttpServer server([](const HttpServer::Request& request) {
+    return request.headers.at("authorization").starts_with("LOG idB:")
+               ? HttpServer::kOk
+               : "HTTP/1.1 401 No\r\nContent-Length: 0\r\nX-Log-RequestId: 1\r\n\r\n";
+  });
+  MonitorhubModule module;
+  module.InitMonitorhubModule();
+  module.SetConfig(Config(server));
+  module.ReportNormalEvent(kLogin, {}, 0, "");
+  MonitorHubManager::Drain(1min);
+  module.UpdateStsToken({"idA", "sk", "tk", 0});  // nothing new
+  module.UpdateStsToken({"idB", "sk", "tk", 0});
+  const auto requests = server.Wait(2);
+  ASSERT_EQ(requests.size(), 2u);
+  EXPECT_EQ(LogGroupReader::Count(requests[1].body), 1u);
+  EXPECT_TRUE(requests[1].headers.at("authorization").starts_with("LOG idB:"));
+}
+
 TEST(Telemetry, LaterConfigurationsCountFromTheNextStart) {
   HttpServer server;
   {
