@@ -47,8 +47,9 @@ std::string CallName(std::string_view path) {
 
 void RpcInterface::Send(std::string_view path, std::string_view name, nolm::idl::WriteFunction request,
                         AnswerFunction on_answer, std::function<void(const WQXError&)> on_failure) const {
-  const auto fail = [name = name.empty() ? CallName(path) : std::string(name),
+  const auto fail = [name = name.empty() ? CallName(path) : std::string(name), weak = weak_from_this(),
                      on_failure = std::move(on_failure)](const ErrorResult& error) {
+    const auto self = weak.lock();  // for as long as its callback runs
     zunaloop::Log(zunaloop::kError, name, " failed, error code: ", error.code, " reason:", error.reason);
     if (on_failure) on_failure(ToWQXError(error));
   };
@@ -63,7 +64,8 @@ void RpcInterface::Send(std::string_view path, std::string_view name, nolm::idl:
 
   const auto answer = [outcome, on_answer = std::move(on_answer),
                        weak = weak_from_this()](nolm::idl::Decoder& in) {
-    if (!weak.lock()) {
+    const auto self = weak.lock();
+    if (!self) {
       zunaloop::Log(zunaloop::kInfo, "self is destoryed");
       outcome.Fail(NotCarried());
       return true;

@@ -27,7 +27,7 @@ class Callback {
 };
 
 /// A module's calls for one user. Calls in flight hold it weakly: an answer that comes after its end is given
-/// up, and the call fails.
+/// up, and the call fails. It lives while one of their callbacks runs, which may use it.
 class RpcInterface : public std::enable_shared_from_this<RpcInterface> {
  public:
   explicit RpcInterface(WQXUserId user) : user_(std::move(user)) {}

@@ -241,6 +241,22 @@ TEST_F(Calls, KeepTheCallbackAndNotTheInterface) {
   EXPECT_EQ(world.Log("self"), "1 self is destoryed\n");
 }
 
+TEST_F(Calls, KeepTheInterfaceWhileTheirCallbackRuns) {
+  world.SwitchToLongLink();
+  world.in_flight = true;
+  for (const char* reply : {"\x80", "error 1"}) {
+    world.reply = reply;
+    auto last = std::make_shared<tessmar::chat::ChatRpcInterface>(kUser);
+    const auto go_on = [&, self = last.get()](const auto&) {
+      last.reset();
+      self->SendLike({"T", 1}, nullptr, nullptr);
+    };
+    last->MuteAll({"T"}, go_on, go_on);
+    std::exchange(world.answer, nullptr)();
+    EXPECT_TRUE(world.sent.starts_with("/r/Adaptor/CommentCommon/sendLike")) << world.sent;
+  }
+}
+
 TEST_F(Calls, CarryTypedPluginsInTheExtension) {
   const std::string create = "/r/RoomPlugin/createInstance";
   world.service.SetAnswer(
