@@ -1,10 +1,15 @@
 // Fetches the log service's destination and credentials, again and again while the user is signed in.
 #include "roomsdk/network/cloudconfig.h"
 
+#include <algorithm>
+
+#include "nolm/base/clock.h"
 #include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine.h"
 
 namespace tessmar::cloudconfig {
+
+using nolm::base::ElapsedClock;
 
 class CredentialRefresh final : public wqx::WQXAuthListener,
                                 public std::enable_shared_from_this<CredentialRefresh> {
@@ -44,8 +49,10 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   void OnConnectionStatusChanged(wqx::WQXConnectionStatus status) override {
     if (status != wqx::WQXConnectionStatus::CsAuthed) return;
     const std::lock_guard lock(mutex_);
-    // Without a thread to be had, the next authentication tries again.
-    if (open_ && !refreshes_) refreshes_ = Post(&CredentialRefresh::Fetch, times_.first);
+    if (!open_) return;
+    // The timer stood still while the device slept.
+    const auto wait = std::chrono::duration_cast<std::chrono::milliseconds>(renew_at_ - ElapsedClock::now());
+    FetchIn(std::max(wait, times_.first));
   }
   void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
   void OnLocalLogin() override {}
@@ -55,11 +62,17 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
 
  private:
   // On the main queue: nothing here takes long, and a thread of its own would be one for each user.
-  bool Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {
+  std::uint64_t Post(void (CredentialRefresh::*task)(), std::chrono::milliseconds delay = {}) {
     const auto run = [weak = weak_from_this(), task] {
       if (const auto self = weak.lock()) (self.get()->*task)();
     };
-    return platform::MainQueue().Post(run, delay) != 0;
+    return platform::MainQueue().Post(run, delay);
+  }
+
+  /// Inside the lock. There is one next request, whoever was the last to set its time.
+  void FetchIn(std::chrono::milliseconds delay) {
+    platform::MainQueue().Cancel(next_fetch_);
+    next_fetch_ = Post(&CredentialRefresh::Fetch, delay);
   }
 
   void Fetch() {
@@ -68,7 +81,8 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
       const std::lock_guard lock(mutex_);
       if (!open_) return;
       id = ++requested_;
-      Post(&CredentialRefresh::Fetch, times_.interval);
+      renew_at_ = ElapsedClock::now() + times_.unanswered;
+      FetchIn(times_.interval);
     }
     rpc_->GetQloxConfig(
         {},
@@ -83,6 +97,8 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     if (id != requested_) return;  // a newer request is on its way
     answered_ = id;
     latest_ = config;
+    renew_at_ = ElapsedClock::now() + times_.interval;
+    FetchIn(times_.interval);
     Post(&CredentialRefresh::Deliver);
   }
 
@@ -91,10 +107,9 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     if (!callback_ || answered_ != requested_ || notified_ == answered_) return;
     const auto callback = callback_;
     const GetQloxConfigRsp config = latest_;
-    const bool first = notified_ == 0;
     notified_ = answered_;
     lock.unlock();
-    if (first) callback->OnGetQloxConfig(config);
+    callback->OnGetQloxConfig(config);
     callback->OnUpdateQloxStsToken(config.stsToken);
   }
 
@@ -110,7 +125,8 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
 
   std::mutex mutex_;
   bool open_ = false;
-  bool refreshes_ = false;  // from the first authentication on
+  std::uint64_t next_fetch_ = 0;       // the timer's id
+  ElapsedClock::time_point renew_at_;  // before that an authentication is no reason to ask
   std::shared_ptr<CloudconfigNotifyCb> callback_;
   // Requests are counted from 1: the one whose answer counts, the last one answered, and the one whose answer
   // the callback has.

@@ -41,8 +41,9 @@ struct QloxReportMode {
 };
 // clang-format on
 
-/// Takes the log service's configuration: once in full, then its renewed credentials. Both run on the main
-/// queue, and return soon.
+/// Takes the log service's configuration, and then its credentials by themselves, each time they are renewed:
+/// what is complete, and what may still change, only the receiver knows. Both run on the main queue, and
+/// return soon.
 class CloudconfigNotifyCb {
  public:
   virtual ~CloudconfigNotifyCb() = default;
@@ -66,19 +67,22 @@ class CloudconfigRpcInterface : public RpcInterface {
 
 class CredentialRefresh;
 
-/// Keeps the log service's credentials fresh from the user's first authentication on.
+/// Keeps the log service's credentials fresh from the user's first authentication on, also for a device that
+/// sleeps in between: each authentication renews those that have become too old.
 class CloudconfigExtInterface : public ExtInterface {
  public:
   struct Times {
-    std::chrono::milliseconds first = std::chrono::seconds(1);      // after the authentication
+    std::chrono::milliseconds first = std::chrono::seconds(1);      // after an authentication
     std::chrono::milliseconds interval = std::chrono::minutes(30);  // also after a request that failed
+    /// After a request without an answer, when the user is authenticated again. It may still be on its way.
+    std::chrono::milliseconds unanswered = std::chrono::minutes(1);
   };
   explicit CloudconfigExtInterface(const WQXUserId& user) : CloudconfigExtInterface(user, Times()) {}
   CloudconfigExtInterface(const WQXUserId& user, Times times);
   ~CloudconfigExtInterface() override;
 
-  /// A new callback gets the whole configuration first and only the credentials from then on. From any
-  /// thread, also before the user signs in; an empty one ends the calls.
+  /// A new callback gets the latest answer too. From any thread, also before the user signs in; an empty one
+  /// ends the calls.
   void SetCloudconfigNotifyCb(std::shared_ptr<CloudconfigNotifyCb> callback);
 
   // The engine's hooks

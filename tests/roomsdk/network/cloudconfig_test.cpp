@@ -7,10 +7,12 @@
 #include <future>
 #include <thread>
 
+#include "nolm/base/clock.h"
 #include "tests/roomsdk/network/world.h"
 
 using namespace std::chrono_literals;
 using namespace tessmar::cloudconfig;
+using nolm::base::ElapsedClock;
 using tessmar::wqx::WQXConnectionStatus;
 
 namespace {
@@ -59,9 +61,16 @@ void Settle() {
   answered.get_future().get();
 }
 
-TEST(CredentialRefresh, TellsAllOnceAndThenTheRenewedCredentials) {
+std::string AnswerWith(const std::string& id) {
+  return R"({"qloxConfig":{"endpoint":"e"},"stsToken":{"accessKeyId":")" + id + R"("}})";
+}
+
+TEST(CredentialRefresh, AsksWhenTheUserIsBackAndTheLastAnswerIsOld) {
+  struct Awake {
+    ~Awake() { ElapsedClock::slept = 0s; }
+  } const awake;
   World world;
-  world.service.SetAnswer(kUrl, {R"({"qloxConfig":{"endpoint":"e"},"stsToken":{"accessKeyId":"1"}})"});
+  world.service.SetAnswer(kUrl, {AnswerWith("1")});
   const auto notify = std::make_shared<Notify>(), next = std::make_shared<Notify>();
   CloudconfigExtInterface config(kUser, {10ms, 1h});
   config.SetCloudconfigNotifyCb(notify);
@@ -69,14 +78,32 @@ TEST(CredentialRefresh, TellsAllOnceAndThenTheRenewedCredentials) {
   world.Login();
   EXPECT_EQ(notify->WaitFor("token 1 "), "config e token 1 ");
 
-  world.service.DropConnections();
-  world.service.WaitFor("/reg", 2);
-  Settle();
-  std::this_thread::sleep_for(50ms);  // the second authentication changes nothing
+  const auto sleep = [&](std::chrono::minutes time) {
+    const std::size_t registrations = world.service.Received("/reg").size();
+    ElapsedClock::slept = ElapsedClock::slept.load() + time;
+    world.service.DropConnections();
+    world.service.WaitFor("/reg", registrations + 1);
+    Settle();
+  };
+  const auto requests = [&] {
+    std::this_thread::sleep_for(50ms);  // one too many would come now
+    return world.service.Received(kUrl).size();
+  };
+  sleep(50min);
+  EXPECT_EQ(requests(), 1u);
   config.SetCloudconfigNotifyCb(next);
   EXPECT_EQ(next->WaitFor("token 1 "), "config e token 1 ");
+
+  world.service.SetAnswer(kUrl, {"", 500, "1", "not now"});
+  sleep(11min);
+  world.service.WaitFor(kUrl, 2);
+  for (int i = 0; i < 3; ++i) sleep(0min);  // a service in trouble isn't asked each time
+  EXPECT_EQ(requests(), 2u);
+  world.service.SetAnswer(kUrl, {AnswerWith("2")});
+  sleep(2min);
+  EXPECT_EQ(next->WaitFor("token 2 "), "config e token 1 config e token 2 ");
+  EXPECT_EQ(requests(), 3u);
   EXPECT_EQ(notify->heard, "config e token 1 ");
-  EXPECT_EQ(world.service.Received(kUrl).size(), 1u);
 }
 
 TEST(CredentialRefresh, GoesOnAfterAFailureUntilItsEnd) {
@@ -89,7 +116,8 @@ TEST(CredentialRefresh, GoesOnAfterAFailureUntilItsEnd) {
   world.Login();
   world.service.WaitFor(kUrl);
   world.service.SetAnswer(kUrl, {R"({"stsToken":{"accessKeyId":"1"}})"});
-  EXPECT_TRUE(notify->WaitFor("token 1 token 1 ").starts_with("config  token 1 token 1 "));
+  const std::string heard = "config  token 1 config  token 1 ";
+  EXPECT_TRUE(notify->WaitFor(heard).starts_with(heard));
   config.Uninitialize();
   Settle();
   const auto requests = world.service.Received(kUrl).size();

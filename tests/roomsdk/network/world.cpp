@@ -11,6 +11,7 @@
 #include "nolm/ryx/user_agent.h"
 #include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
+#include "roomsdk/kqv/room_backend.h"
 
 using namespace tessmar::kqv;
 using namespace tessmar::wqx;
@@ -137,7 +138,12 @@ World::World(const std::vector<std::shared_ptr<WQXModuleInfo>>& modules) {
                             }});
   nolm::base::SetDeployment(service.deployment());
 
-  Start(KQVEngine::CreateKQVEngine(KqvEngineType::kRoom), modules);
+  EngineOptions options;
+  options.backends[KqvEngineType::kRoom].make = [] {
+    return std::make_shared<RoomBackend>(
+        tanvel_client::TanvelLinkParam{.min_reconnect_interval = std::chrono::milliseconds(10)});
+  };
+  Start(CreateKQVEngine(KqvEngineType::kRoom, options), modules);
 }
 
 void World::Start(std::shared_ptr<KQVEngine> next,
