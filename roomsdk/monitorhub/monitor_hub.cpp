@@ -39,8 +39,7 @@ bool TransportParam::IsValid(bool needs_destination) const {
   const auto clean = [](const std::string& text) {
     return std::all_of(text.begin(), text.end(), [](unsigned char c) { return c > ' ' && c != 0x7f; });
   };
-  const bool has_host = !endpoint.empty() && !endpoint.ends_with("://");
-  if (needs_destination && (!has_host || project.empty() || logStore.empty())) return false;
+  if (needs_destination && (endpoint.empty() || project.empty() || logStore.empty())) return false;
   if (type == kLogProducer && (accessKeyId.empty() || accessKeySecret.empty())) return false;
   return clean(endpoint) && clean(project) && clean(logStore) && clean(accessKeyId) &&
          clean(accessKeySecret) && clean(securityToken);

@@ -29,7 +29,7 @@ struct TransportParam {
   enum Type : std::int32_t { kNone = 0, kLogProducer = 2, kWebTracking = 3 };
 
   std::int32_t type = kNone;
-  std::string endpoint, project, logStore;
+  std::string endpoint, project, logStore;                  // the endpoint is a host with or without a port
   std::string accessKeyId, accessKeySecret, securityToken;  // log producer
   // Web tracking:
   std::int64_t drainTimeoutMs = 1500;  // how long the end waits for what is queued; negative: not at all

@@ -17,6 +17,22 @@ TransportParam::Type TransportType(std::int32_t report_mode) {
                             : TransportParam::kNone;
 }
 
+// Returns whether a transport has taken it.
+bool HandOn(TransportParam::Type type, const MonitorhubQloxConfigModel& to) {
+  TransportParam param;
+  param.type = type;
+  // Some services name theirs with a scheme, which doesn't matter: uploads travel over plain HTTP.
+  const std::size_t scheme = to.endpoint.find("://");
+  param.endpoint = scheme == to.endpoint.npos ? to.endpoint : to.endpoint.substr(scheme + 3);
+  param.project = to.project;
+  param.logStore = to.logStore;
+  param.accessKeyId = to.stsToken.accessKeyId;
+  param.accessKeySecret = to.stsToken.accessKeySecret;
+  param.securityToken = to.stsToken.securityToken;
+  param.drainTimeoutMs = 5000;
+  return MonitorHubManager::SetTransportParam(param);
+}
+
 }  // namespace
 
 std::shared_ptr<MonitorhubModule> MonitorhubModule::GetMonitorhubModule() {
@@ -63,31 +79,17 @@ void MonitorhubModule::Stop() {
 void MonitorhubModule::SetConfig(const MonitorhubReportConfig& config) {
   const std::lock_guard lock(mutex_);
   config_ = config;
-  if (TransportType(config.reportMode) == TransportParam::kNone)
-    handed_on_ = false;
-  else if (!handed_on_)
-    handed_on_ = HandOn();
+  const TransportParam::Type type = TransportType(config.reportMode);
+  handed_on_ = type != TransportParam::kNone && (handed_on_ || HandOn(type, config.qloxConfig));
 }
 
 void MonitorhubModule::UpdateStsToken(const MonitorhubStsTokenModel& token) {
   const std::lock_guard lock(mutex_);
   config_.qloxConfig.stsToken = token;
-  // The transport needs them also when it has its destination from before the last start.
-  if (TransportType(config_.reportMode) == TransportParam::kLogProducer && HandOn()) handed_on_ = true;
-}
-
-bool MonitorhubModule::HandOn() const {
-  const MonitorhubQloxConfigModel& to = config_.qloxConfig;
-  TransportParam param;
-  param.type = TransportType(config_.reportMode);
-  param.endpoint = to.endpoint;
-  param.project = to.project;
-  param.logStore = to.logStore;
-  param.accessKeyId = to.stsToken.accessKeyId;
-  param.accessKeySecret = to.stsToken.accessKeySecret;
-  param.securityToken = to.stsToken.securityToken;
-  param.drainTimeoutMs = 5000;
-  return MonitorHubManager::SetTransportParam(param);
+  // A log producer that runs needs them, whatever the service wants by now. Alone they make none.
+  const bool makes_one = TransportType(config_.reportMode) == TransportParam::kLogProducer;
+  HandOn(TransportParam::kLogProducer,
+         makes_one ? config_.qloxConfig : MonitorhubQloxConfigModel{"", "", "", token});
 }
 
 void MonitorhubModule::ReportNormalEvent(MonitorhubEvent event, const Fields& extraFields,

@@ -86,7 +86,6 @@ class MonitorhubModule {
 
  private:
   void Stop();
-  bool HandOn() const;
   void OnHeartbeatProcess();
   Fields WithBaseFields(Fields fields) const;
 

@@ -13,6 +13,7 @@
 #include "nolm/base/http.h"
 #include "nolm/base/text.h"
 #include "nolm/base/thread.h"
+#include "nolm/base/uri.h"
 #include "nolm/base/waiting.h"
 
 namespace asio = boost::asio;
@@ -49,8 +50,8 @@ std::string MakeRequest(const TransportParam& param, const std::string& body) {
 // One coroutine on a thread of its own does all the sending.
 class TransportQLOXPutWebtracking::Sender {
  public:
-  Sender(std::uint16_t port, milliseconds burst_interval, std::size_t max_waiting)
-      : port_(port), burst_interval_(burst_interval), max_waiting_(max_waiting) {
+  Sender(milliseconds burst_interval, std::size_t max_waiting)
+      : burst_interval_(burst_interval), max_waiting_(max_waiting) {
     asio::co_spawn(io_, Run(), [](std::exception_ptr thrown) {
       if (thrown) zunaloop::Log(zunaloop::kError, "[monitorhub] web tracking has ended");
     });
@@ -143,15 +144,17 @@ class TransportQLOXPutWebtracking::Sender {
 
   // Any answer will do, success or error.
   asio::awaitable<Attempt> Deliver(const TransportParam& param, std::string request) {
-    const nolm::base::HttpServer server{param.endpoint, port_};
+    const nolm::base::Uri to(param.endpoint);
+    const nolm::base::HttpServer server{to.host, static_cast<std::uint16_t>(to.port)};
     const milliseconds connect(param.connectTimeoutMs);
     const nolm::base::HttpLimits limits{
         .connect = connect, .total = connect + milliseconds(param.sendTimeoutMs), .head_only = true};
     const auto answer = co_await nolm::base::ExchangeHttp(server, std::move(request), limits);
+    if (answer.error && !away_)  // once, and only this thread writes it
+      zunaloop::Log(zunaloop::kWarning, "[monitorhub] no answer from ", param.endpoint, ": ", answer.problem);
     co_return !answer.reached ? Attempt::kUnreached : answer.error ? Attempt::kFailed : Attempt::kAnswered;
   }
 
-  const std::uint16_t port_;
   const milliseconds burst_interval_;
   const std::size_t max_waiting_;
 
@@ -168,9 +171,9 @@ class TransportQLOXPutWebtracking::Sender {
   std::thread thread_;
 };
 
-TransportQLOXPutWebtracking::TransportQLOXPutWebtracking(Clock clock, std::uint16_t port,
-                                                         milliseconds burst_interval, std::size_t max_waiting)
-    : Transport(std::move(clock)), sender_(std::make_unique<Sender>(port, burst_interval, max_waiting)) {}
+TransportQLOXPutWebtracking::TransportQLOXPutWebtracking(Clock clock, milliseconds burst_interval,
+                                                         std::size_t max_waiting)
+    : Transport(std::move(clock)), sender_(std::make_unique<Sender>(burst_interval, max_waiting)) {}
 
 TransportQLOXPutWebtracking::~TransportQLOXPutWebtracking() = default;
 

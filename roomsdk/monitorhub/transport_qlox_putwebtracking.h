@@ -13,7 +13,7 @@ namespace monitorhub {
 /// bytes wait, as many as the log producer keeps, new records are dropped.
 class TransportQLOXPutWebtracking final : public Transport {
  public:
-  explicit TransportQLOXPutWebtracking(Clock clock, std::uint16_t port = 80,
+  explicit TransportQLOXPutWebtracking(Clock clock,
                                        std::chrono::milliseconds burst_interval = std::chrono::seconds(2),
                                        std::size_t max_waiting = 64 << 20);
   ~TransportQLOXPutWebtracking() override;

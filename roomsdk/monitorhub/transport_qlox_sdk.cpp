@@ -1,6 +1,5 @@
 #include "roomsdk/monitorhub/transport_qlox_sdk.h"
 
-#include <string_view>
 #include <utility>
 
 #include "roomsdk/monitorhub/producer/httpc.h"
@@ -22,10 +21,7 @@ void TransportQLOXSDK::SetParam(const TransportParam& param) {
           config_.get(), {param.accessKeyId, param.accessKeySecret, param.securityToken}))
     log_producer_client_network_recover(producer_.get());
   if (producer_) return;
-  std::string_view host = param.endpoint;
-  for (const std::string_view scheme : {"http://", "https://"})
-    if (host.starts_with(scheme)) host.remove_prefix(scheme.size());
-  config_->endpoint = host;
+  config_->endpoint = param.endpoint;
   config_->project = param.project;
   config_->logstore = param.logStore;
   producer_ = create_log_producer(config_, nullptr);

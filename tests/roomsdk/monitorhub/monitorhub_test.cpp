@@ -31,20 +31,33 @@ struct Sampler : MonitorhubHeartbeatCallback {
 };
 
 TEST(Telemetry, NewCredentialsReachTheTransportAfterARestart) {
+  for (const int report_mode : {1, 2}) {
+    HttpServer server;
+    {
+      MonitorhubModule module;
+      module.SetConfig(Config(server));
+      module.InitMonitorhubModule();
+      module.UninitMonitorhubModule();
+      module.InitMonitorhubModule();
+      module.SetConfig({report_mode, {}, 5});  // says less than the transport knows, or something else
+      module.UpdateStsToken({"idB", "sk", "tk", 0});
+      module.ReportNormalEvent(kLogin, {}, 0, "");
+    }
+    const auto requests = server.Wait(1);
+    ASSERT_EQ(requests.size(), 1u);
+    EXPECT_TRUE(requests[0].headers.at("authorization").starts_with("LOG idB:"));
+  }
+}
+
+TEST(Telemetry, WebTrackingWantsNoSchemeEither) {
   HttpServer server;
   {
     MonitorhubModule module;
-    module.SetConfig(Config(server));
     module.InitMonitorhubModule();
-    module.UninitMonitorhubModule();
-    module.InitMonitorhubModule();
-    module.SetConfig({2, {}, 5});  // says less than the transport knows
-    module.UpdateStsToken({"idB", "sk", "tk", 0});
+    module.SetConfig({1, {"https://" + server.address(), "p", "ls", {}}, 5});
     module.ReportNormalEvent(kLogin, {}, 0, "");
   }
-  const auto requests = server.Wait(1);
-  ASSERT_EQ(requests.size(), 1u);
-  EXPECT_TRUE(requests[0].headers.at("authorization").starts_with("LOG idB:"));
+  EXPECT_EQ(server.Wait(1).size(), 1u);
 }
 
 TEST(Telemetry, WhatIsRefusedWaitsForNewCredentials) {
@@ -259,9 +272,9 @@ TEST(MonitorHubManager, HeartbeatsLookHubsUpWhileItStops) {
 
 struct WebTracking {
   explicit WebTracking(const HttpServer& server, std::size_t max_waiting = 64 << 20)
-      : transport([] { return 3600000; }, server.port(), 20ms, max_waiting) {
+      : transport([] { return 3600000; }, 20ms, max_waiting) {
     param.type = monitorhub::TransportParam::kWebTracking;
-    param.endpoint = "127.0.0.1";
+    param.endpoint = server.address();
     param.project = "p";
     param.logStore = "ls";
     param.retryIntervalMs = 20;
@@ -302,8 +315,9 @@ TEST(WebTracking, SendsBatches) {
   // The record's time, on the clock that the transport was given
   EXPECT_LE(std::stoi(log["_its"].GetString()), 3600000 - 1500);
   EXPECT_GT(std::stoi(log["_its"].GetString()), 0);
-  EXPECT_EQ(requests[2].line, "POST http://p.127.0.0.1/logstores/ls/track HTTP/1.1");
-  EXPECT_EQ(requests[2].headers.at("host"), "p.127.0.0.1");
+  const std::string host = "p." + server.address();
+  EXPECT_EQ(requests[2].line, "POST http://" + host + "/logstores/ls/track HTTP/1.1");
+  EXPECT_EQ(requests[2].headers.at("host"), host);
 }
 
 TEST(WebTracking, BeginsOnceThereAreFileDescriptors) {
