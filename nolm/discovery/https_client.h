@@ -1,4 +1,4 @@
-// The HTTP client that discovery uses when the host has none.
+// The HTTP client that discovery uses when no other is registered.
 #pragma once
 #include <memory>
 

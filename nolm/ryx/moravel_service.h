@@ -1,5 +1,5 @@
-// Server-address discovery, as the long link and a host application see it: which servers a connection should
-// try. The service itself is a library of its own, whose maker stands in the settings.
+// Server-address discovery, as the long link and whoever builds on it see it: which servers a connection
+// should try. The service itself is a library of its own, whose maker stands in the settings.
 #pragma once
 #include <functional>
 #include <string>
@@ -13,7 +13,7 @@ namespace nolm::service {
 
 inline constexpr char kCommonHttpServiceName[] = "common_http_service";
 
-/// An HTTP client that a host may register under that name.
+/// Takes the place of discovery's own HTTP client when it is registered under that name.
 class HttpInterface : public BaseInterface {
  public:
   /// Gets the body behind a URL. Calls one of the two, once, on any thread.

@@ -1,4 +1,4 @@
-// Services that a host may plug in, by name.
+// Services that whoever builds on the long link may plug in, by name.
 #pragma once
 #include <cstdint>
 #include <functional>

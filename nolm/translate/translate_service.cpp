@@ -29,7 +29,7 @@ class TranslateService final : public SpeechServiceInterface,
 
   // ---- Its agent ----
 
-  /// Results come over the link itself, and through the host's sync service when there is one.
+  /// Results come over the link itself, and through a sync service when one is registered.
   void SetUserAgent(const std::shared_ptr<UserAgent>& agent) override {
     struct Listener final : PushListenerBase {
       explicit Listener(std::weak_ptr<TranslateService> service) : service(std::move(service)) {}
