@@ -21,6 +21,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     const std::lock_guard lock(mutex_);
     callback_.swap(callback);  // the one before dies after the lock is gone
     notified_ = 0;
+    complete_ = false;
     if (answered_ != 0) Post(&CredentialRefresh::Deliver);
   }
 
@@ -108,8 +109,11 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     const auto callback = callback_;
     const GetQloxConfigRsp config = latest_;
     notified_ = answered_;
+    const bool whole = !complete_;
+    const QloxConfig& to = config.qloxConfig;
+    complete_ |= !to.endpoint.empty() && !to.project.empty() && !to.logStore.empty();
     lock.unlock();
-    callback->OnGetQloxConfig(config);
+    if (whole) callback->OnGetQloxConfig(config);
     callback->OnUpdateQloxStsToken(config.stsToken);
   }
 
@@ -128,6 +132,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   std::uint64_t next_fetch_ = 0;       // the timer's id
   ElapsedClock::time_point renew_at_;  // before that an authentication is no reason to ask
   std::shared_ptr<CloudconfigNotifyCb> callback_;
+  bool complete_ = false;  // the callback knows where the log service is
   // Requests are counted from 1: the one whose answer counts, the last one answered, and the one whose answer
   // the callback has.
   std::int64_t requested_ = 0, answered_ = 0, notified_ = 0;

@@ -41,9 +41,8 @@ struct QloxReportMode {
 };
 // clang-format on
 
-/// Takes the log service's configuration, and then its credentials by themselves, each time they are renewed:
-/// what is complete, and what may still change, only the receiver knows. Both run on the main queue, and
-/// return soon.
+/// Takes the log service's configuration: whole until it names endpoint, project and log store, then only its
+/// renewed credentials. Both run on the main queue, and return soon.
 class CloudconfigNotifyCb {
  public:
   virtual ~CloudconfigNotifyCb() = default;
@@ -81,8 +80,8 @@ class CloudconfigExtInterface : public ExtInterface {
   CloudconfigExtInterface(const WQXUserId& user, Times times);
   ~CloudconfigExtInterface() override;
 
-  /// A new callback gets the latest answer too. From any thread, also before the user signs in; an empty one
-  /// ends the calls.
+  /// A new callback gets the whole configuration first. From any thread, also before the user signs in; an
+  /// empty one ends the calls.
   void SetCloudconfigNotifyCb(std::shared_ptr<CloudconfigNotifyCb> callback);
 
   // The engine's hooks

@@ -62,7 +62,8 @@ void Settle() {
 }
 
 std::string AnswerWith(const std::string& id) {
-  return R"({"qloxConfig":{"endpoint":"e"},"stsToken":{"accessKeyId":")" + id + R"("}})";
+  return R"({"qloxConfig":{"endpoint":"e","project":"p","logStore":"l"},"stsToken":{"accessKeyId":")" + id +
+         R"("}})";
 }
 
 TEST(CredentialRefresh, AsksWhenTheUserIsBackAndTheLastAnswerIsOld) {
@@ -101,7 +102,7 @@ TEST(CredentialRefresh, AsksWhenTheUserIsBackAndTheLastAnswerIsOld) {
   EXPECT_EQ(requests(), 2u);
   world.service.SetAnswer(kUrl, {AnswerWith("2")});
   sleep(2min);
-  EXPECT_EQ(next->WaitFor("token 2 "), "config e token 1 config e token 2 ");
+  EXPECT_EQ(next->WaitFor("token 2 "), "config e token 1 token 2 ");
   EXPECT_EQ(requests(), 3u);
   EXPECT_EQ(notify->heard, "config e token 1 ");
 }
