@@ -34,10 +34,11 @@ std::string ReadOrMakeSecret(const std::string& path) {
   const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0600);
   if (file < 0) return {};
   std::string secret(kSecret, '\0');
-  const bool ok =
-      fchmod(file, 0600) == 0 && flock(file, LOCK_EX) == 0 &&
-      (pread(file, secret.data(), kSecret, 0) == kSecret ||
-       (RAND_bytes(Bytes(secret), kSecret) == 1 && pwrite(file, secret.data(), kSecret, 0) == kSecret));
+  const bool locked = fchmod(file, 0600) == 0 && flock(file, LOCK_EX) == 0;
+  const ssize_t had = locked ? pread(file, secret.data(), kSecret, 0) : -1;
+  const bool ok = had == kSecret ||
+                  (had >= 0 && RAND_bytes(Bytes(secret), kSecret) == 1 &&  // not over one that fails to read
+                   pwrite(file, secret.data(), kSecret, 0) == kSecret);
   close(file);
   return ok ? secret : std::string();
 }
@@ -63,6 +64,12 @@ bool Crypt(bool seal, const std::string& secret, const std::string& key, std::st
          (seal || EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_SET_TAG, kTag, text + length) == 1) &&
          EVP_CipherFinal_ex(cipher.get(), text + length, &written) == 1 &&
          (!seal || EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_GET_TAG, kTag, text + length) == 1);
+}
+
+// Whether the file is to blame for the code, and not its folder, the disk or another process.
+bool IsDamaged(const std::string& path, int code) {
+  if (code == SQLITE_READONLY) return access(path.c_str(), W_OK) == 0;
+  return code == SQLITE_NOTADB || code == SQLITE_CORRUPT || code == SQLITE_ERROR;
 }
 
 bool Report(DBErrorCode code, DBErrorCode* error) {
@@ -106,7 +113,7 @@ bool LocalStore::Start(const std::string& data_path) {
 
   const std::string path = JoinPath(data_path, "kelmosdk_cache.db");
   int code = Open(path);
-  if (code == SQLITE_NOTADB || code == SQLITE_CORRUPT) {
+  if (IsDamaged(path, code)) {
     Close();
     std::rename(path.c_str(), (path + ".damaged").c_str());
     unlink((path + "-journal").c_str());  // it would be played back into the new file
@@ -148,7 +155,8 @@ bool LocalStore::Delete(const std::string& key, DBErrorCode* error) {
   std::lock_guard lock(mutex_);
   const auto run = [&] { return Run("DELETE FROM cache WHERE key = ?", {HiddenKey(secret_, key)}); };
   int code = db_ ? run() : SQLITE_ERROR;
-  if (code == SQLITE_FULL) {  // no room for a journal, but who signs out leaves no tokens behind
+  // There may be no room or no file descriptor for a journal, but who signs out leaves no tokens behind.
+  if (code == SQLITE_FULL || code == SQLITE_CANTOPEN) {
     Run("PRAGMA journal_mode = MEMORY", {});
     code = run();
     Run("PRAGMA journal_mode = DELETE", {});
@@ -166,9 +174,12 @@ int LocalStore::Open(const std::string& path) {
       Run("CREATE TABLE IF NOT EXISTS cache (key BLOB PRIMARY KEY, value BLOB NOT NULL) WITHOUT ROWID", {});
   if (made != SQLITE_DONE) return made;
   std::string health;
-  const int checked = Run("PRAGMA quick_check(1)", {}, &health);
+  const int checked = Run("PRAGMA integrity_check(1)", {}, &health);
   if (checked != SQLITE_ROW) return checked;
-  return health == "ok" ? SQLITE_OK : SQLITE_CORRUPT;
+  if (health != "ok") return SQLITE_CORRUPT;
+  // What can be read but not written would keep its tokens for ever. This needs no room on the disk.
+  const int written = Run("DELETE FROM cache WHERE key = '' AND value = ''", {});
+  return IsDamaged(path, written) ? written : SQLITE_OK;
 }
 
 void LocalStore::Close() {

@@ -2,14 +2,17 @@
 #include "roomsdk/cachedb/localstore.h"
 
 #include <gtest/gtest.h>
+#include <sqlite3.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <thread>
 #include <vector>
 
+#include "tests/support/few_descriptors.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -110,6 +113,61 @@ TEST_F(LocalStoreTest, SetsADamagedFileAside) {
   EXPECT_TRUE(store.Set("key", "value"));
   EXPECT_TRUE(store.Get("key", &value));
   EXPECT_EQ(value, "value");
+}
+
+// Each of these files can be read as far as it goes, and a sign-out would leave its tokens in it.
+TEST_F(LocalStoreTest, SetsAFileAsideThatItCannotWrite) {
+  LocalStore store;
+  ASSERT_TRUE(store.Start(folder));
+  ASSERT_TRUE(store.Set("key", "value"));
+  store.Stop();
+  const std::string healthy = Read(file);
+  for (const std::size_t damage : {std::size_t{18}, std::size_t{47}, healthy.find("key BLOB")}) {
+    SCOPED_TRACE(damage);
+    std::string bytes = healthy;
+    bytes[damage] ^= 8;
+    Write(file, bytes);
+    ASSERT_TRUE(store.Start(folder));
+    EXPECT_EQ(Read(file + ".damaged"), bytes);
+    EXPECT_TRUE(store.Set("key", "new"));
+    EXPECT_TRUE(store.Delete("key"));
+    store.Stop();
+  }
+}
+
+TEST_F(LocalStoreTest, KeepsAHealthyFileWhateverItsSurroundings) {
+  LocalStore store;
+  const auto expect_kept = [&](bool opens) {
+    std::string value;
+    EXPECT_EQ(store.Start(folder) && store.Get("key", &value) && value == "value", opens);
+    EXPECT_FALSE(fs::exists(file + ".damaged"));
+  };
+  ASSERT_TRUE(store.Start(folder));
+  ASSERT_TRUE(store.Set("key", "value"));
+  store.Stop();
+  {
+    const FewDescriptors none(0);
+    expect_kept(false);
+  }
+  sqlite3* other = nullptr;
+  ASSERT_EQ(sqlite3_open(file.c_str(), &other), SQLITE_OK);
+  for (const bool writes : {false, true}) {
+    sqlite3_exec(other, writes ? "BEGIN EXCLUSIVE" : "BEGIN IMMEDIATE", nullptr, nullptr, nullptr);
+    expect_kept(!writes);
+    sqlite3_exec(other, "COMMIT", nullptr, nullptr, nullptr);
+  }
+  sqlite3_close(other);
+
+  signal(SIGXFSZ, SIG_IGN);
+  rlimit limit;
+  getrlimit(RLIMIT_FSIZE, &limit);
+  const rlimit full{0, limit.rlim_max};
+  setrlimit(RLIMIT_FSIZE, &full);
+  expect_kept(true);
+  setrlimit(RLIMIT_FSIZE, &limit);
+
+  const FewDescriptors none(0);
+  EXPECT_TRUE(store.Delete("key")) << "who signs out leaves no tokens behind";
 }
 
 TEST_F(LocalStoreTest, FailsWithoutItsFolder) {
