@@ -1,10 +1,14 @@
 #include "nolm/base/file.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <mutex>
+#include <set>
+#include <tuple>
 #include <utility>
 
 #include "nolm/base/crypto.h"
@@ -46,6 +50,36 @@ auto WithName(const std::string& name, Call call) -> decltype(call(name.c_str())
   if (IsEntryName(name)) return call(name.c_str());
   errno = EINVAL;
   return -1;
+}
+
+constexpr std::string_view kCopyEnd = ".tmp";
+
+// The name that `Replace` gives to what it writes: the file's, eight digits and the end.
+bool IsCopy(std::string_view entry, std::string_view name) {
+  constexpr std::size_t kDigits = 8;
+  if (entry.size() != name.size() + 1 + kDigits + kCopyEnd.size() || !entry.starts_with(name)) return false;
+  entry.remove_prefix(name.size());
+  return entry[0] == '.' && entry.find_first_not_of("0123456789abcdef", 1) == 1 + kDigits &&
+         entry.ends_with(kCopyEnd);
+}
+
+// Processes that were killed have left them. Once for each file is enough, since a folder may have many
+// entries.
+void RemoveOldCopies(int folder, const std::string& name) {
+  static std::mutex& mutex = *new std::mutex;
+  static auto& seen = *new std::set<std::tuple<dev_t, ino_t, std::string>>;
+  struct stat status;
+  if (fstat(folder, &status) != 0) return;
+  {
+    std::lock_guard lock(mutex);
+    if (!seen.emplace(status.st_dev, status.st_ino, name).second) return;
+  }
+  const int fd = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  DIR* const entries = fd < 0 ? nullptr : fdopendir(fd);
+  if (!entries) return;
+  while (const dirent* const entry = readdir(entries))
+    if (IsCopy(entry->d_name, name)) unlinkat(folder, entry->d_name, 0);
+  closedir(entries);
 }
 
 }  // namespace
@@ -119,24 +153,28 @@ std::optional<std::string> Folder::Read(const std::string& name) const {
 }
 
 bool Folder::Replace(const std::string& name, std::string_view bytes, std::string* error) const {
-  // Two writers of one file don't get into each other's way, and the later one wins.
-  const std::string temporary = Concat(name, '.', HexDump(RandomBytes(4)), ".tmp");
-  const int fd = WithName(name, [&](const char*) {
-    return openat(fd_, temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
-  });
-  if (fd < 0) {
-    Tell(error, "Failed to open");
-    return false;
+  if (IsEntryName(name)) RemoveOldCopies(fd_, name);
+  for (;;) {
+    // Two writers of one file don't get into each other's way, and the later one wins.
+    const std::string copy = Concat(name, '.', HexDump(RandomBytes(4)), kCopyEnd);
+    const int fd = WithName(name, [&](const char*) {
+      return openat(fd_, copy.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600);
+    });
+    if (fd < 0) {
+      Tell(error, "Failed to open");
+      return false;
+    }
+    const bool written = WriteAll(fd, bytes) && fsync(fd) == 0;
+    const bool replaced = written && renameat(fd_, copy.c_str(), fd_, name.c_str()) == 0;
+    const bool removed = written && !replaced && errno == ENOENT;  // by a process that has just begun
+    if (!replaced) {
+      Tell(error, "Failed to write");
+      unlinkat(fd_, copy.c_str(), 0);
+    }
+    close(fd);
+    if (replaced) fsync(fd_);  // the new name itself
+    if (!removed) return replaced;
   }
-  const bool written = WriteAll(fd, bytes) && fsync(fd) == 0;
-  const bool replaced = written && renameat(fd_, temporary.c_str(), fd_, name.c_str()) == 0;
-  if (!replaced) {
-    Tell(error, "Failed to write");
-    unlinkat(fd_, temporary.c_str(), 0);
-  }
-  close(fd);
-  if (replaced) fsync(fd_);  // the new name itself
-  return replaced;
 }
 
 bool Folder::Remove(const std::string& name) const {

@@ -18,7 +18,8 @@ bool WriteAll(int fd, std::string_view bytes);
 std::optional<std::string> ReadFile(const std::filesystem::path& path, std::string* error = nullptr);
 
 /// Writes the file whole, with mode 0600, and makes missing folders with mode 0700. When it returns false,
-/// the file is as it was, and `error` tells why.
+/// the file is as it was, and `error` tells why. Until it is done the content stands beside the file, as
+/// "NAME.1234abcd.tmp"; what killed processes have left of that goes with the next process's first call.
 bool ReplaceFile(const std::filesystem::path& path, std::string_view bytes, std::string* error = nullptr);
 
 /// Removes a file, or a folder with all that is in it; a link goes, and what it points at stays. False when

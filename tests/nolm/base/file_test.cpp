@@ -5,6 +5,13 @@
 #include <signal.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <fstream>
+#include <thread>
+#include <vector>
 
 #include "nolm/base/zip.h"
 #include "tests/support/temp_folder.h"
@@ -59,6 +66,42 @@ TEST_F(FileTest, WriteThatBreaksOffLeavesTheOldContent) {
   EXPECT_EQ(error, "Failed to write: File too large");
   EXPECT_EQ(ReadFile(root / "state"), "old");
   EXPECT_EQ(Entries(), 1);
+}
+
+TEST_F(FileTest, CopiesOfKilledProcessesGoAndNothingElse) {
+  const std::vector<std::string> others = {"stamp.0123abcd.tmp2", "stamp.0123abc.tmp",  "stamp.0123ABCD.tmp",
+                                           "stamp.0123abcdtmp",   "tamp.0123abcd.tmp",  "stamp_0123abcd.tmp",
+                                           "stamp.0123abcd_tmp",  "stamp.0123abcde.tmp"};
+  for (const std::string& name : others) std::ofstream(root / name) << "s";
+  for (const char* name : {"stamp.0123abcd.tmp", "stamp.ffffffff.tmp"}) std::ofstream(root / name) << "s";
+  EXPECT_TRUE(ReplaceFile(root / "stamp", "new"));
+  for (const std::string& name : others) EXPECT_TRUE(fs::exists(root / name)) << name;
+  EXPECT_EQ(Entries(), others.size() + 1);
+}
+
+// Each process begins with the removal of copies that others are still writing.
+TEST_F(FileTest, ProcessesAndThreadsMayShareAFolder) {
+  std::vector<pid_t> children;
+  for (int i = 0; i < 30; ++i) {
+    children.push_back(fork());
+    if (children.back() != 0) continue;
+    std::atomic<bool> ok = true;
+    {
+      std::vector<std::jthread> threads;
+      for (const char* name : {"one", "one", "two"})
+        threads.emplace_back([&, name] {
+          for (int n = 0; n < 5; ++n)
+            if (!ReplaceFile(root / name, std::string(1000, 'x'))) ok = false;
+        });
+    }
+    _exit(ok ? 0 : 1);
+  }
+  for (const pid_t child : children) {
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  EXPECT_EQ(Entries(), 2);
 }
 
 TEST_F(FileTest, NamesFromOutsideStayInsideTheirFolder) {
