@@ -256,7 +256,7 @@ void QoroRtcEngine::Join(News& news) {
   const bool complete = !auth_.channelId.empty() && !auth_.userId.empty() && !auth_.token.empty();
   const std::int32_t result = complete ? conference.join_result : kNoAuth;
   news.calls.push_back([result](auto& delegate) { delegate.onJoinChannelResult(result); });
-  if (result != 0) return;
+  if (result != 0) return news.calls.push_back([result](auto& delegate) { delegate.onOccurError(result); });
   joined_ = true;
   conference.users[auth_.userId] = self_;
   told_ = {.error = conference.error};

@@ -99,7 +99,8 @@ class TEQOLivePusherProtocol {
   virtual void setOptions(const TEQOLivePusherOptions& options) = 0;
 
   virtual void startLocalPreviewWithOptions(const TEQOLivePusherOptions& options) = 0;
-  /// Event 1 or 3, or an error, unless it is stopped before. A room without a live gets one.
+  /// Event 1 or 3, or an error, unless it is stopped before or there is no engine. A room without a live gets
+  /// one.
   virtual void startLiveStreaming() = 0;
   virtual void restartLiveStreaming() = 0;
   virtual void pauseLiveStreaming() = 0;

@@ -38,7 +38,7 @@ enum TEQORoomMessageType : std::int64_t {
   TEQORoomMessageTitleUpdated = 0x0002,
   TEQORoomMessagePluginInstanceChanged = 0x0003,
   TEQORoomMessageNoticeUpdated = 0x0004,
-  TEQORoomMessageUserKicked = 0x0005,
+  TEQORoomMessageUserKicked = 0x0005,  // who hears it of himself calls `leaveRoom`
   TEQORoomMessageCommentReceived = 0x1000,
   TEQORoomMessageLikeReceived = 0x1001,
   TEQORoomMessageUserMuted = 0x1002,

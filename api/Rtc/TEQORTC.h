@@ -13,7 +13,8 @@
 //   what TEQORTCProtocol has under the same name: toggleLocalCamera, previewMirrorEnabled with its setter,
 //     subscribeRemoteAudioStream:fromUser: and so on
 // and tells its delegate, on any thread, of
-//   reportJoinChannelSucceeded:errorCode:, reportLeaveChannelSucceeded:errorCode:, onRTCEngineError:message:
+//   reportJoinChannelSucceeded:errorCode:, reportLeaveChannelSucceeded:errorCode:
+//   onRTCEngineError:message:, also when a join fails: the host hears of errors alone
 //   onRTCEngineNetworkConnectionLost, onRTCEngineNetworkReconnectStart, onRTCEngineNetworkReconnectSuccess,
 //     onRTCEngineNetworkConnectFailed, onRTCEngineNetworkQualityChanged:upNetworkQuality:downNetworkQuality:
 //   onRTCEngineRemoteUserOnlineNotify:userInfo: with {"displayName", "hasCameraMaster", "hasAudio",

@@ -102,12 +102,15 @@ struct Room {
 
 using nolm::base::WithoutQueries;
 
-/// Asks a class for an object. Null without the class, or when it has none to give.
+/// Asks a class for an object. Null without the class, or when it has none to give: whoever has misspelt a
+/// name would wonder why nothing happens.
 template <class... Args>
 std::shared_ptr<platform::Object> Create(const std::string& class_name, std::string_view operation,
                                          const Args&... arguments) {
   const auto found = platform::FindClass(class_name);
-  return found ? found->Call(operation, arguments...).ToObject() : nullptr;
+  auto made = found ? found->Call(operation, arguments...).ToObject() : nullptr;
+  if (!made) TEQOLogWarning("%@::%@ answers nothing: is the class registered?", class_name, operation);
+  return made;
 }
 
 /// A call that makes or ends an instance.

@@ -41,7 +41,7 @@ struct TEQOWhiteBoardToken {
 enum TEQOWhiteBoardEvent : std::int64_t {
   TEQOWhiteBoardEventOpened = 0,  // "docKey"; the view is there
   TEQOWhiteBoardEventReplayerReady = 1,
-  TEQOWhiteBoardEventDestroyed = 2,
+  TEQOWhiteBoardEventDestroyed = 2,  // by its page: `destroy` brings no event
   TEQOWhiteBoardEventSeekCompleted = 3,
   TEQOWhiteBoardEventResumeCompleted = 4,
   TEQOWhiteBoardEventAddPagesBegan = 5,  // the user wants to: the host chooses a document

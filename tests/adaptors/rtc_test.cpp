@@ -127,6 +127,7 @@ TEST_F(RtcTest, SaysWhyItCannotJoin) {
   ChangeRtcConference("refusing", [](RtcConference& conference) { conference.join_result = 5; });
   Join(*engine, "refusing");
   EXPECT_EQ(heard.Next(kJoined).arguments, (List{false, "the media server refused"}));
+  EXPECT_EQ(heard.Next("onRTCEngineError:message:").arguments, (List{5, "the media server refused"}));
   engine->Call("joinChannelWithConfig:", nullptr);
   EXPECT_FALSE(heard.Next(kJoined).arguments.at(0).ToBool());
 }
