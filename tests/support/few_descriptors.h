@@ -5,7 +5,8 @@
 #include <cstddef>
 #include <vector>
 
-/// Leaves the process only a few file descriptors while it lives.
+/// Leaves the process only a few file descriptors while it lives. Under UBSan the first virtual call of a
+/// type ends it then. Where it is enough that nothing in a folder opens, `NoNewFiles` does without that.
 struct FewDescriptors {
   explicit FewDescriptors(std::size_t few) {
     getrlimit(RLIMIT_NOFILE, &before);

@@ -1,12 +1,14 @@
 // A system without free file descriptors.
 #pragma once
 #include <dlfcn.h>
+#include <fcntl.h>
 
 #include <atomic>
 #include <cerrno>
+#include <cstdarg>
 
-/// As long as it lives, nothing new comes of what links, sockets and coroutines begin with. Pipes do: a table
-/// that is really full ends a process under UBSan.
+/// As long as it lives, nothing new comes of what links, sockets and coroutines begin with, and nothing in a
+/// folder opens. Pipes do: a table that is really full ends a process under UBSan.
 class NoNewFiles {
  public:
   NoNewFiles() { refuses_ = true; }
@@ -34,5 +36,15 @@ extern "C" {
 }
 [[gnu::used]] inline int socket(int domain, int type, int protocol) noexcept {
   return NoNewFiles::Open("socket", domain, type, protocol);
+}
+[[gnu::used]] inline int openat(int folder, const char* name, int flags, ...) {
+  mode_t mode = 0;
+  if (flags & O_CREAT) {
+    va_list rest;
+    va_start(rest, flags);
+    mode = va_arg(rest, mode_t);
+    va_end(rest);
+  }
+  return NoNewFiles::Open("openat", folder, name, flags, mode);
 }
 }

@@ -11,7 +11,7 @@
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
-#include "tests/support/few_descriptors.h"
+#include "tests/support/no_new_files.h"
 #include "tests/support/temp_folder.h"
 
 namespace tessmar::wqx {
@@ -93,7 +93,7 @@ TEST(AuthCache, KeepsTheTokensOfTwentyUsers) {
 
   EXPECT_TRUE(cache.SetAuthToken(user(5), {"new", "r"}));
   {
-    const FewDescriptors none(0);
+    const NoNewFiles shortage;
     EXPECT_TRUE(AuthCacheAccessor(folder.path).RemoveAuthToken(user(5)));
   }
   EXPECT_EQ(access(user(5)), "reason 1");

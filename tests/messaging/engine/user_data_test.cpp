@@ -7,7 +7,7 @@
 #include "messaging/engine/user_data_path.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
 #include "tests/messaging/engine/long_link_world.h"
-#include "tests/support/few_descriptors.h"
+#include "tests/support/no_new_files.h"
 
 namespace tessmar::wqx {
 namespace {
@@ -50,15 +50,12 @@ TEST_F(UserData, AFolderThatCannotBeOpenedJustNowIsNotGivenUp) {
   ASSERT_EQ(Next(), "u@d");
   folder.Mark();
   ASSERT_EQ(Next(), "u@d_1");
-  bool found = false;
-  for (std::size_t few = 0; !found; ++few) {
-    {
-      const FewDescriptors left(few);
-      found = folder.Validate();
-    }
-    EXPECT_EQ(folder.name(), "u@d_1");
-    EXPECT_EQ(std::distance(fs::directory_iterator(data.path), {}), 2) << few;
+  {
+    const NoNewFiles shortage;
+    EXPECT_EQ(Next(), "u@d_1");
   }
+  EXPECT_EQ(Next(), "u@d_1");
+  EXPECT_EQ(std::distance(fs::directory_iterator(data.path), {}), 2);
 }
 
 // The names of some marks are too long then, and so are those of further folders.
