@@ -66,10 +66,9 @@ bool Crypt(bool seal, const std::string& secret, const std::string& key, std::st
          (!seal || EVP_CIPHER_CTX_ctrl(cipher.get(), EVP_CTRL_AEAD_GET_TAG, kTag, text + length) == 1);
 }
 
-// Whether the file is to blame for the code, and not its folder, the disk or another process.
-bool IsDamaged(const std::string& path, int code) {
-  if (code == SQLITE_READONLY) return access(path.c_str(), W_OK) == 0;
-  return code == SQLITE_NOTADB || code == SQLITE_CORRUPT || code == SQLITE_ERROR;
+// Whether the file is to blame for the code, and not the disk, another process or a shortage.
+bool IsDamaged(int code) {
+  return code == SQLITE_NOTADB || code == SQLITE_CORRUPT || code == SQLITE_ERROR || code == SQLITE_READONLY;
 }
 
 bool Report(DBErrorCode code, DBErrorCode* error) {
@@ -113,7 +112,7 @@ bool LocalStore::Start(const std::string& data_path) {
 
   const std::string path = JoinPath(data_path, "kelmosdk_cache.db");
   int code = Open(path);
-  if (IsDamaged(path, code)) {
+  if (IsDamaged(code)) {
     Close();
     std::rename(path.c_str(), (path + ".damaged").c_str());
     unlink((path + "-journal").c_str());  // it would be played back into the new file
@@ -179,7 +178,7 @@ int LocalStore::Open(const std::string& path) {
   if (health != "ok") return SQLITE_CORRUPT;
   // What can be read but not written would keep its tokens for ever. This needs no room on the disk.
   const int written = Run("DELETE FROM cache WHERE key = '' AND value = ''", {});
-  return IsDamaged(path, written) ? written : SQLITE_OK;
+  return IsDamaged(written) ? written : SQLITE_OK;
 }
 
 void LocalStore::Close() {
