@@ -38,13 +38,15 @@ void Registration::Subscribe(AuthCallback callback, bool force,
 
   if (extras) extras_ = extras;
   if (connection_.auth_begin_time_ == 0) connection_.auth_begin_time_ = DateTime::ElapsedMillis();
-  const std::string token = Token();
+  // What is asked for a token or a body may act on the agent, and end this registration.
+  const auto asked = extras_;
+  const std::string token = !asked ? connection_.context_->Token() : asked->token ? asked->token() : "";
   if (token.empty()) {
     connection_.logger_.Error(connection_.log_, ", [subscribe] auto subscribe with empty token");
     End(false, ErrorResultHelper::BuildLocalError(ErrorCode::kNoAuthToken));
     if (connection_.delegate_) connection_.delegate_->NoTokenError();
   } else if (connection_.status_ == Connected) {
-    return Send(token);
+    return Send(token, asked);
   } else if (timer_id_ == EventLoop::kInvalidTimerId) {
     timer_id_ = connection_.context_->session_loop->AddTimer(Setting::Get()->times.registration, [this] {
       timer_id_ = EventLoop::kInvalidTimerId;
@@ -54,12 +56,7 @@ void Registration::Subscribe(AuthCallback callback, bool force,
   connection_.Connect();  // the registration follows when it is connected, and some requests need none
 }
 
-std::string Registration::Token() const {
-  if (!extras_) return connection_.context_->Token();
-  return extras_->token ? extras_->token() : "";
-}
-
-void Registration::Send(const std::string& token) {
+void Registration::Send(const std::string& token, const std::shared_ptr<SubscribeExternInfo>& extras) {
   const UserContext& context = *connection_.context_;
   const bool main = connection_.site_ == SiteType::MainSite;
   const auto request = std::make_shared<Request>("/reg");
@@ -72,11 +69,11 @@ void Registration::Send(const std::string& token) {
   request->SetHeader(Header::DID, context.DeviceId());
   request->SetHeader("token", token);
   request->SetHeader("dt", "p");
-  if (!extras_)
+  if (!extras)
     idl::Pack(context.AskOwner("", &UserAgentDelegate::GetRpcRegModelOnSessionForAutoSubscribe),
               &request->body);
-  else if (extras_->make_body)
-    extras_->make_body(request);
+  else if (extras->make_body)
+    extras->make_body(request);
 
   if (connection_.status_ != Connected || request_) return;  // the owner has acted
   context.session_loop->RemoveTimer(std::exchange(timer_id_, EventLoop::kInvalidTimerId));

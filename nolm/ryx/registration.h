@@ -30,8 +30,7 @@ class Registration {
   bool IsRequest(const std::shared_ptr<Request>& request) const { return request && request == request_; }
 
  private:
-  std::string Token() const;
-  void Send(const std::string& token);
+  void Send(const std::string& token, const std::shared_ptr<SubscribeExternInfo>& extras);
   void OnAnswer(const std::shared_ptr<Response>& response);
   void SetConnectionSid(const std::string& sid);
   void End(bool success, const base::ErrorResult& error);

@@ -457,6 +457,25 @@ TEST_F(UserAgentTest, ACallersTokenIsTheOneThatIsChecked) {
   }
 }
 
+TEST_F(UserAgentTest, WhoeverGivesATokenMayActThere) {
+  server.accepts = false;
+  agent->SetEnableAutoConnect(false);
+  Start(false);
+  std::promise<bool> result;
+  auto info = std::make_shared<SubscribeExternInfo>();
+  info->token = [this, asked = 0, token = std::string(100, 't')]() mutable {
+    const int turn = ++asked;
+    if (turn == 2) agent->TriggerAuth();  // asks again at once, and gives up without a token
+    return turn == 3 ? "" : token;
+  };
+  info->callback = [&](bool success, const auto&) { result.set_value(success); };
+  agent->CheckAuthWithExternInfo(std::exchange(info, nullptr));
+  ASSERT_TRUE(Eventually([&] { return server.link() != nullptr; }));
+  server.link()->Accept();
+  EXPECT_FALSE(result.get_future().get());
+  EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 1; }));
+}
+
 TEST_F(UserAgentTest, AConnectionThatIsWaitedOnIsNotIdle) {
   std::promise<std::pair<std::shared_ptr<Link>, std::shared_ptr<Request>>> asked;
   server.handler = [&](const auto& link, const auto& frame) {
