@@ -77,12 +77,14 @@ void TEQORTC::joinChannel() {
 
 void TEQORTC::GetToken(Wish join, const std::string& conference) {
   if (join != join_) return;  // the user has left meanwhile
+  const auto fails = Fails(TEQORTCErrorFailedToGetToken);
   CallModule<RtcModule>(room_->user, &RtcRpcInterface::GetToken, {conference},
                         Then([this, join, conference](const GetTokenRsp& token) {
                           ReportOf(conference, kGotToken);
                           EnterConference(join, conference, token);
                         }),
-                        Fails(TEQORTCErrorFailedToGetToken));
+                        // If it's gone, the next join doesn't ask for it again.
+                        UnlessGone(room_->conferenceID, conference, fails, fails));
 }
 
 void TEQORTC::EnterConference(Wish join, const std::string& conference, const GetTokenRsp& token) {
@@ -181,14 +183,8 @@ void TEQORTC::ReportLeave(const std::string& conference, const std::string& erro
   CallModule<RtcModule>(
       room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, error},
       [left, self = shared_from_this()](const ReportLeaveStatusRsp&) { Run(left); },
-      [=, this](const std::string& message) {
-        const auto judge = [=, this](const std::string& now) {
-          if (now == conference) return fail(message);
-          room_->conferenceID.Ended(conference);
-          Run(left);
-        };
-        LookFor(PluginType::RTC, judge, [=, this](const std::string&) { judge(room_->conferenceID()); });
-      });
+      UnlessGone(
+          room_->conferenceID, conference, [left](auto&) { Run(left); }, fail));
 }
 
 void TEQORTC::leaveChannel(bool destroyRTC) {

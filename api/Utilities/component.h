@@ -28,6 +28,9 @@ namespace halvern {
 /// which this is a part of.
 class Instance {
  public:
+  explicit Instance(const char* plugin) : plugin(plugin) {}
+  const char* const plugin;
+
   /// Called once, here or on any thread. Who waits for the service calls it with the answer.
   using Over = std::function<void()>;
   using Turn = std::function<void(const std::string& id, const Over& over)>;
@@ -93,7 +96,8 @@ struct Room {
   const TEQOMonitorHubConfigModel identity;  // whom telemetry speaks of
   const std::string &id = identity.roomID, &user = identity.userID;
   TEQOAtomic<std::string> nick, owner;
-  Instance liveID, conferenceID, whiteboardID;
+  Instance liveID{tessmar::room::PluginType::LIVE}, conferenceID{tessmar::room::PluginType::RTC},
+      whiteboardID{tessmar::room::PluginType::WITHEBOARD};
   std::atomic<bool> changed = false;  // the service has told of other instances since the detail came
   std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
 
@@ -203,23 +207,37 @@ class MediaComponent : public Protocol, public platform::Object {
     instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& id,
                                                                       const Instance::Over& over) {
       if (id.empty()) return over();
+      const auto ended = [=, &instance] {
+        instance.Ended(id);
+        next(id);
+        over();
+      };
       CallModule<tessmar::room::RoomModule>(
-          room_->user, destroy, {room_->id, id},
-          [=, &instance](const Rsp&) {
-            instance.Ended(id);
-            next(id);
-            over();
-          },
-          Fails(error, over));
+          room_->user, destroy, {room_->id, id}, [ended](const Rsp&) { ended(); },
+          UnlessGone(
+              instance, id, [ended](auto&) { ended(); }, Fails(error, over)));
     });
   }
 
+  /// For a call about an instance that fails. It may have ended without a word to this side: on another
+  /// device, or because the answer to its end was lost. Then `gone` follows, and `fails` otherwise.
+  OnFailure UnlessGone(Instance& instance, const std::string& id, OnFailure gone, OnFailure fails) {
+    return [=, this, &instance, self = this->shared_from_this()](const std::string& message) {
+      const auto judge = [=, self = self, &instance](const std::string& now) {
+        if (now == id) return Run(fails, message);
+        instance.Ended(id);
+        if (instance().empty()) instance = now;
+        Run(gone, message);
+      };
+      LookFor(instance, judge, [judge, &instance](const std::string&) { judge(instance()); });
+    };
+  }
   /// `next` gets what the room has of a plugin by now, or an empty id: some instances come and go without a
   /// message that names them.
-  void LookFor(const char* plugin, std::function<void(const std::string& id)> next, OnFailure fails) {
+  void LookFor(const Instance& instance, std::function<void(const std::string& id)> next, OnFailure fails) {
     CallModule<tessmar::room::RoomModule>(
         room_->user, &tessmar::room::RoomRpcInterface::GetRoomDetail, {room_->id},
-        [plugin, next = std::move(next)](const tessmar::room::GetRoomDetailRsp& detail) {
+        [plugin = instance.plugin, next = std::move(next)](const tessmar::room::GetRoomDetailRsp& detail) {
           std::string found;
           for (const auto& instance : detail.pluginInstanceModelList)
             if (instance.pluginId == plugin) found = instance.instanceId;

@@ -71,7 +71,7 @@ void TEQOWhiteBoard::openWithConfig(const TEQOWhiteBoardConfig& config) {
 // The owner may have made one since this user came in. Whoever wants it asks: a whole room would ask at once
 // if everybody did when the room changes.
 void TEQOWhiteBoard::Find(const BoardPtr& board) {
-  LookFor(PluginType::WITHEBOARD,
+  LookFor(room_->whiteboardID,
           ThenOn(board,
                  [this, board](const std::string& found) {
                    if (found.empty()) return Error(TEQOWhiteBoardErrorNotOwner, kNotOwner);

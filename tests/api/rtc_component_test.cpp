@@ -599,6 +599,25 @@ TEST_F(RtcComponentTest, WhatTheRoomHasIsMadeOnceAndEndsWhenTheHostSaysSo) {
   EXPECT_EQ(Instances("rtc"), Lines());
 }
 
+// On another device of hers, or with an answer that never came.
+TEST_F(RtcComponentTest, TheOwnerBeginsAnewWhenTheConferenceHasEndedUnheard) {
+  Come("alice");
+  const auto end_unheard = [this] {
+    As("alice", kDestroy, {{"roomId", "r"}, {"instanceId", Instances("rtc").back()}});
+  };
+  Join();
+  HangUp();
+  end_unheard();
+  rtc->joinChannel();
+  events().With("1281 ", 1);
+  Join();
+  end_unheard();
+  rtc->leaveChannel(true);
+  events().With("3 {}", 1);
+  Join();
+  EXPECT_EQ(Instances("rtc").size(), 1u);
+}
+
 /// An engine that is in one channel at a time, and answers at once.
 struct StrictEngine {
   using Value = platform::Value;
