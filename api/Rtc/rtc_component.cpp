@@ -38,6 +38,7 @@ TEQORTC::~TEQORTC() {
 
 void TEQORTC::StopAll() {
   stopBypassLiveStreaming(false);
+  joins_ = false;
   ++join_;
   Leave(true);
   Sample().status = 0;
@@ -58,6 +59,7 @@ void TEQORTC::setConfig(const TEQORTCConfig& config) {
 void TEQORTC::joinChannel() {
   TEQOLogDebug("TEQORTC::joinChannel");
   if (IsOver("joinChannel")) return;
+  joins_ = true;
   const Wish join = ++join_;
   if (room_->IsOwner())
     return WithInstance(
@@ -115,7 +117,7 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
     joining = {conference, before.joined};
   } while (stay_.Replace(before, joining) != joining);
   Command("joinChannelWithConfig:", entry);
-  if (join == join_) return;
+  if (join == join_ || joins_) return;
   Leave();  // the user has done so between these lines
   Command("muteLocalCamera:", true);
 }
@@ -189,6 +191,7 @@ void TEQORTC::ReportLeave(const std::string& conference, const std::string& erro
 
 void TEQORTC::leaveChannel(bool destroyRTC) {
   TEQOLogDebug("TEQORTC::leaveChannel(%d)", destroyRTC);
+  joins_ = false;
   ++join_;  // ends a join that is under way
   Leave();
   if (!destroyRTC || !room_->IsOwner()) return;

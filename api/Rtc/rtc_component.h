@@ -148,6 +148,7 @@ class TEQORTC final
   TEQOAtomic<View> rtcLocalView_;
   std::atomic<bool> localCameraOpened_ = true, localMicphoneOpened_ = true;  // as the user wants them
   std::atomic<Wish> join_ = 0, relay_ = 0;
+  std::atomic<bool> joins_ = false;  // whether the last wish was to join, and not to leave
   TEQOAtomic<Stay> stay_;
   TEQOAtomic<std::string> left_;      // the conference that the engine was last told to leave
   TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too

@@ -383,32 +383,54 @@ TEST_F(RtcComponentTest, LeavingEndsAJoinThatIsUnderWay) {
   EXPECT_EQ(events().Lines(), Lines{});
 }
 
-// Another thread of the host leaves while the engine is told to join, and the engine is quick.
-TEST_F(RtcComponentTest, NobodyStaysInTheServicesListWhoHasLeft) {
-  using platform::MakeObject, platform::Value;
+/// Another thread of the host does something while the engine is told to join, and the engine is quick.
+class BusyHostTest : public RtcComponentTest {
+ protected:
+  using Value = platform::Value;
+
+  BusyHostTest() {
+    const auto create = [this](auto&) { return Value(platform::MakeObject(operations)); };
+    platform::RegisterClass(kClass, platform::MakeObject({{kCreate, create}}));
+    Come("alice");
+  }
+  ~BusyHostTest() override { EndEngine(); }
+  std::size_t OnStage() {
+    const Dict list = As("alice", "/r/RtcRyx/listConfUser", {{"confId", conference}, {"pageIndex", 1}});
+    return list["userList"].ToList().size();
+  }
+
+  std::function<void()> act;  // once
   std::weak_ptr<platform::Object> component;
-  const auto create = [&](auto&) {
-    return Value(MakeObject(
-        {{"setDelegate:",
-          [&](auto& arguments) {
-            component = arguments.at(0).ToObject();
-            return Value();
-          }},
-         {"muteLocalCamera:",
-          [&](auto& arguments) {
-            if (!arguments.at(0).ToBool()) rtc->leaveChannel(false);
-            return Value(0);
-          }},
-         {"joinChannelWithConfig:", [&](auto&) { return component.lock()->Call(kJoinEnded, true, ""); }}}));
-  };
-  platform::RegisterClass(kClass, MakeObject({{kCreate, create}}));
-  Come("alice");
+  const std::map<std::string, platform::Function> operations{
+      {"setDelegate:",
+       [this](auto& arguments) {
+         component = arguments.at(0).ToObject();
+         return Value();
+       }},
+      {"muteLocalCamera:",
+       [this](auto&) {
+         if (const auto now = std::exchange(act, nullptr)) now();
+         return Value(0);
+       }},
+      {"joinChannelWithConfig:", [this](auto&) { return component.lock()->Call(kJoinEnded, true, ""); }}};
+};
+
+TEST_F(BusyHostTest, NobodyStaysInTheServicesListWhoHasLeft) {
+  act = [this] { rtc->leaveChannel(false); };
   rtc->joinChannel();
   events().With("1 {", 1);
   events().With("2 {}", 1);
-  const Dict list = As("alice", "/r/RtcRyx/listConfUser", {{"confId", conference}, {"pageIndex", 1}});
-  EXPECT_TRUE(list["userList"].ToList().empty());
-  EndEngine();
+  EXPECT_EQ(OnStage(), 0u);
+}
+
+TEST_F(BusyHostTest, ASecondTapOnJoinDoesNotLeave) {
+  act = [this] { rtc->joinChannel(); };
+  rtc->joinChannel();
+  events().With("1 {", 2);
+  WaitForAnswers();
+  WaitForMainQueue();
+  EXPECT_EQ(events().With("2 {}"), Lines());
+  EXPECT_EQ(OnStage(), 1u);
 }
 
 TEST_F(RtcComponentTest, TellsWhatWentWrong) {
