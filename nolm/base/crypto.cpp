@@ -1,5 +1,6 @@
 #include "nolm/base/crypto.h"
 
+#include <openssl/crypto.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
 #include <openssl/rand.h>
@@ -11,6 +12,11 @@
 
 namespace nolm::base {
 namespace {
+
+// Most applications exit without ending what they use of ours. Its threads may be within OpenSSL at that
+// moment, so OpenSSL must not tear itself down. A linker leaves out files that nobody needs: all of ours that
+// use OpenSSL need something of this one.
+[[maybe_unused]] const int kept_at_exit = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 const unsigned char* Bytes(std::string_view text) {
   return reinterpret_cast<const unsigned char*>(text.data());

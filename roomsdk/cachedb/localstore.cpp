@@ -5,7 +5,6 @@
 #include <fcntl.h>
 #include <openssl/evp.h>
 #include <openssl/hmac.h>
-#include <openssl/rand.h>
 #include <sqlite3.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -13,6 +12,8 @@
 
 #include <cstdint>
 #include <cstdio>
+
+#include "nolm/base/crypto.h"
 
 namespace cachedb {
 namespace {
@@ -36,9 +37,11 @@ std::string ReadOrMakeSecret(const std::string& path) {
   std::string secret(kSecret, '\0');
   const bool locked = fchmod(file, 0600) == 0 && flock(file, LOCK_EX) == 0;
   const ssize_t had = locked ? pread(file, secret.data(), kSecret, 0) : -1;
-  const bool ok = had == kSecret ||
-                  (had >= 0 && RAND_bytes(Bytes(secret), kSecret) == 1 &&  // not over one that fails to read
-                   pwrite(file, secret.data(), kSecret, 0) == kSecret);
+  bool ok = had == kSecret;
+  if (!ok && had >= 0) {  // else there may be one, and it just can't be read
+    secret = nolm::base::RandomBytes(kSecret);
+    ok = pwrite(file, secret.data(), kSecret, 0) == kSecret;
+  }
   close(file);
   return ok ? secret : std::string();
 }
@@ -129,10 +132,10 @@ void LocalStore::Stop() {
 
 bool LocalStore::Set(const std::string& key, const std::string& value, DBErrorCode* error) {
   std::lock_guard lock(mutex_);
-  std::string sealed(kNonce, '\0');
+  std::string sealed = nolm::base::RandomBytes(kNonce);
   sealed.append(value).append(kTag, '\0');
   const bool stored =
-      db_ && RAND_bytes(Bytes(sealed), kNonce) == 1 && Crypt(true, secret_, key, sealed) &&
+      db_ && Crypt(true, secret_, key, sealed) &&
       Run("INSERT OR REPLACE INTO cache VALUES (?, ?)", {HiddenKey(secret_, key), sealed}) == SQLITE_DONE;
   return Report(stored ? DBErrorCode::kSuccess : DBErrorCode::kFailure, error);
 }

@@ -1,6 +1,4 @@
 // The one engine of the process, and the way of all log lines to the application.
-#include <openssl/crypto.h>
-
 #include <atomic>
 #include <cstdio>
 #include <mutex>
@@ -18,10 +16,6 @@ using wqx::TellFailure, wqx::TellSuccess;
 using zunaloop::Log;
 
 namespace {
-
-// Most applications exit without releasing the engine. Its threads may be within OpenSSL at that moment, so
-// OpenSSL must not tear itself down.
-[[maybe_unused]] const int kept_at_exit = OPENSSL_init_crypto(OPENSSL_INIT_NO_ATEXIT, nullptr);
 
 struct Instance {
   std::mutex mutex;

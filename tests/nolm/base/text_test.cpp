@@ -2,7 +2,9 @@
 #include "nolm/base/text.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <cstdlib>
 #include <limits>
 #include <regex>
 #include <set>
@@ -68,6 +70,15 @@ TEST(Crypto, KnownValues) {
   const std::pair<std::string_view, std::string> cases[] = {
       {"", ""}, {"f", "Zg=="}, {"fo", "Zm8="}, {"foo", "Zm9v"}, {"foobar", "Zm9vYmFy"}};
   for (const auto& [bytes, text] : cases) EXPECT_EQ(Base64Encode(bytes), text);
+}
+
+TEST(Crypto, WorksUntilTheProcessHasEnded) {
+  const auto exit = [] {
+    std::atexit([] { _exit(Md5Hex("").empty() ? 1 : 0); });  // behind all that is registered from here on
+    Md5Hex("");
+    std::exit(2);
+  };
+  EXPECT_EXIT(exit(), testing::ExitedWithCode(0), "");
 }
 
 TEST(Crypto, UrlTexts) {
