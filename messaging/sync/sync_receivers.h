@@ -32,8 +32,9 @@ class SyncReceivers final : public WQXSyncService {
   bool RemoveSyncBizEventListener(std::int32_t type, const BizListener& listener) override {
     return Remove(bizs_, type, listener);
   }
+  /// Whoever registers again gets his object types back from those who came later.
   bool AddSyncDataHandler(std::int32_t type, const DataHandler& handler) override {
-    return Add(handlers_, type, handler);
+    return Add(handlers_, type, handler, true);
   }
   bool RemoveSyncDataHandler(std::int32_t type, const DataHandler& handler) override {
     return Remove(handlers_, type, handler);
@@ -67,11 +68,15 @@ class SyncReceivers final : public WQXSyncService {
   using List = std::vector<std::pair<Key, std::shared_ptr<Listener>>>;
 
   template <class L, class Key, class Listener>
-  bool Add(L& list, const Key& key, const Listener& listener) {
+  bool Add(L& list, const Key& key, const Listener& listener, bool goes_last = false) {
     if (!listener) return false;
     std::lock_guard lock(mutex_);
     const std::pair entry(key, listener);
-    if (std::find(list.begin(), list.end(), entry) == list.end()) list.push_back(entry);
+    const auto known = std::find(list.begin(), list.end(), entry);
+    if (known == list.end())
+      list.push_back(entry);
+    else if (goes_last)
+      std::rotate(known, known + 1, list.end());
     return true;
   }
   template <class L, class Key, class Listener>

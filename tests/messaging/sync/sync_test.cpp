@@ -386,7 +386,7 @@ TEST_F(Sync, GivesAnObjectTypeToWhomWasRegisteredLast) {
     using Handler::Handler;
     std::string OnGetTag() override { throw std::runtime_error("no tag"); }
   };
-  Add("a", 10001, {1, 2});
+  const auto first = Add("a", 10001, {1, 2});
   Add("b", 40, {1});  // "para" has both business types
   receivers->AddSyncDataHandler(40,
                                 std::make_shared<Thrower>("c", heard, std::vector<std::int32_t>{1}, kTakes));
@@ -397,7 +397,10 @@ TEST_F(Sync, GivesAnObjectTypeToWhomWasRegisteredLast) {
   for (std::int32_t i = 0; i < 3; ++i) package.data.value[i].objectType = i + 1;
   EXPECT_EQ(service->Push("para", {package, {}, {}}).get(), 200);
   heard.With("d 3", 1);
-  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"b 1", "a 2", "d 3"}));
+  receivers->AddSyncDataHandler(10001, first);
+  EXPECT_EQ(service->Push("para", {package, {}, {}}).get(), 200);
+  heard.With("d 3", 2);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"b 1", "a 2", "d 3", "a 1 2", "d 3"}));
 }
 
 TEST_F(Sync, CanAskBeforeItDiscardsAndAnswerForTheSilent) {
