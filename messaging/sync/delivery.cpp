@@ -56,6 +56,13 @@ class SyncPlusAckImpl final : public WQXSyncPlusAck {
   std::atomic<bool> answered_ = false;
 };
 
+// Calls those who have registered, unless the user has left by then.
+void Call(const std::shared_ptr<const SyncUser>& user, std::function<void(const SyncReceivers&)> call) {
+  user->calls->Post([user, call = std::move(call)] {
+    if (const auto receivers = *user->closed ? nullptr : user->receivers()) call(*receivers);
+  });
+}
+
 // What one receiver gets.
 struct Part {
   std::string tag;
@@ -93,7 +100,7 @@ void HandOut(const std::shared_ptr<const SyncUser>& user, const std::vector<Part
   std::vector<std::shared_ptr<SyncPlusAckImpl>> acks;
   for (const Part& part : parts) acks.push_back(std::make_shared<SyncPlusAckImpl>(all, part.tag));
   if (patience) Watch(user, acks, *patience);
-  for (std::size_t i = 0; i < parts.size(); ++i)
+  for (std::size_t i = 0; i < parts.size() && !*user->closed; ++i)
     Guarded(kReceiver, [&] { parts[i].hand_over(std::exchange(acks[i], nullptr)); });
 }
 
@@ -142,7 +149,7 @@ std::vector<Part> Divide(std::vector<WQXSyncData> items, const WQXSyncDataExtend
   return parts;
 }
 
-// Hands a stored package to its receivers.
+// Hands a package to its receivers.
 void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& receivers,
              const std::vector<SyncDataObject>& package, const Taken& taken) {
   const SyncDataObject& first = package.front();
@@ -178,28 +185,29 @@ std::vector<WQXSyncData> ToData(const std::vector<SyncDataObject>& objects) {
 
 void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const BizTypes& biz_types,
                  std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend, const Taken& taken) {
-  user->calls->Post([=, items = std::move(items)] {
-    if (const auto receivers = user->receivers())
-      HandOut(user, Divide(items, extend, FindHandlers(*receivers, biz_types), Split::kEachHandlerOnce),
-              taken);
+  Call(user, [=, items = std::move(items)](const SyncReceivers& receivers) {
+    HandOut(user, Divide(items, extend, FindHandlers(receivers, biz_types), Split::kEachHandlerOnce), taken);
   });
 }
 
 void TellTopic(const std::shared_ptr<const SyncUser>& user, const std::string& topic,
                std::function<void(WQXSyncPlusTopicEventListener& listener)> event) {
-  user->calls->Post([=] {
-    if (const auto receivers = user->receivers())
-      for (const auto& listener : receivers->TopicListeners(topic))
-        Guarded(kReceiver, [&] { event(*listener); });
+  Call(user, [=](const SyncReceivers& receivers) {
+    for (const auto& listener : receivers.TopicListeners(topic))
+      Guarded(kReceiver, [&] { event(*listener); });
   });
 }
 
-// ---- What is stored ----
+// ---- In their order ----
 
 SyncPlusBizChannelPool::SyncPlusBizChannelPool(std::string topic, const BizTypes& biz_types,
                                                std::shared_ptr<const SyncUser> user,
-                                               std::shared_ptr<SyncPlusDatabaseImpl> store)
-    : topic_(std::move(topic)), user_(std::move(user)), store_(std::move(store)) {
+                                               std::shared_ptr<SyncPlusDatabaseImpl> store,
+                                               std::function<void(const Package& package)> on_taken)
+    : topic_(std::move(topic)),
+      user_(std::move(user)),
+      store_(std::move(store)),
+      on_taken_(std::move(on_taken)) {
   for (const std::int32_t biz_type : biz_types) channels_[biz_type];
 }
 
@@ -207,63 +215,108 @@ void SyncPlusBizChannelPool::Wake() {
   for (auto& [biz_type, channel] : channels_) Next(biz_type, channel);
 }
 
+void SyncPlusBizChannelPool::HandOverUnstored(std::vector<SyncDataObject> objects,
+                                              std::function<void(bool taken)> then) {
+  std::map<std::int32_t, std::vector<SyncDataObject>> parts;
+  for (SyncDataObject& object : objects) parts[object.biz_type].push_back(std::move(object));
+  push_ = std::make_shared<Push>();
+  push_->open = parts.size();
+  push_->then = std::move(then);
+  for (auto& [biz_type, part] : parts)
+    channels_[biz_type].unstored = std::make_shared<const std::vector<SyncDataObject>>(std::move(part));
+  PostTo(
+      *user_->sync, weak_from_this(),
+      [push = push_](auto& self) {
+        const bool waits = std::any_of(self.channels_.begin(), self.channels_.end(),
+                                       [](const auto& entry) { return entry.second.unstored != nullptr; });
+        if (push == self.push_ && waits) self.End(*push, false);
+      },
+      user_->options.answer_timeout);
+  Wake();
+}
+
+void SyncPlusBizChannelPool::Close(std::vector<std::future<void>>& answers) {
+  closed_ = true;
+  for (const auto& [biz_type, channel] : channels_)
+    if (const auto answer = channel.answer.lock()) answers.push_back(answer->get_future());
+}
+
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   if (closed_ || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
-  if (!objects) {
-    if (++channel.unread <= user_->options.max_retry_count)  // after that, the next push asks again
-      PostTo(
-          *user_->sync, weak_from_this(),
-          [biz_type](auto& self) {
-            self.Next(biz_type, self.channels_[biz_type]);
-            self.CheckAwaited();
-          },
-          user_->options.retry_interval);
-    return;
+  channel.unread = objects ? 0 : channel.unread + 1;
+  if (channel.unread > 0 && channel.unread <= user_->options.max_retry_count)
+    return PostTo(
+        *user_->sync, weak_from_this(),
+        [biz_type](auto& self) {
+          self.Next(biz_type, self.channels_[biz_type]);
+          self.CheckAwaited();
+        },
+        user_->options.retry_interval);
+  if (objects && !objects->empty()) {
+    // An event is a package of its own.
+    const auto event = std::find_if(objects->begin(), objects->end(), [](const SyncDataObject& object) {
+      return object.data_type == SyncDataObject::kEvent;
+    });
+    if (event != objects->end()) objects->erase(std::max(event, objects->begin() + 1), objects->end());
+    channel.package = std::make_shared<const std::vector<SyncDataObject>>(std::move(*objects));
+  } else {
+    // What can't be read for so long holds nobody back: the next push asks for it again.
+    channel.package = std::exchange(channel.unstored, nullptr);
+    if (!channel.package) return;
+    channel.push = push_;
+    PostTo(
+        *user_->sync, weak_from_this(),
+        [biz_type, push = push_](auto& self) {
+          if (self.channels_[biz_type].push == push) self.End(*push, false);
+        },
+        user_->options.answer_timeout);
   }
-  channel.unread = 0;
-  if (objects->empty()) return;
-  // An event is a package of its own.
-  const auto event = std::find_if(objects->begin(), objects->end(), [](const SyncDataObject& object) {
-    return object.data_type == SyncDataObject::kEvent;
-  });
-  if (event != objects->end()) objects->erase(std::max(event, objects->begin() + 1), objects->end());
-  channel.package = std::make_shared<const std::vector<SyncDataObject>>(std::move(*objects));
   HandOver(biz_type, 0);
 }
 
 void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
   if (closed_) return;
-  const Package package = channels_[biz_type].package;
-  NoteDelays(*package);
-  const auto report = [weak = weak_from_this(), sync = user_->sync, biz_type, retries](bool taken) {
-    PostTo(*sync, weak, [=](auto& self) { self.OnAnswer(biz_type, retries, taken); });
+  const Channel& channel = channels_[biz_type];
+  NoteDelays(*channel.package);
+  const auto deliver = [user = user_, push = channel.push](const SyncReceivers& receivers,
+                                                           const auto& package, const Report& report) {
+    if (push && push->ended) return report(false);  // it comes again, and would be heard twice
+    Deliver(user, receivers, package,
+            {[report] { report(true); }, [report](Refusal) { report(false); }, Refusal::kSilent});
   };
-  user_->calls->Post([=, user = user_] {
-    if (const auto receivers = user->receivers())  // else it stays in the store, for the next time
-      Deliver(user, *receivers, *package,
-              {[=] { report(true); }, [=](Refusal) { report(false); }, Refusal::kSilent});
+  Ask(biz_type, deliver, [=, this](bool taken) { OnAnswer(biz_type, retries, taken); });
+}
+
+// Without receivers nobody is asked, and the package stays where it is: a stored one for the next time.
+void SyncPlusBizChannelPool::Ask(std::int32_t biz_type, Question question, Report then) {
+  Channel& channel = channels_[biz_type];
+  const auto answer = std::make_shared<std::promise<void>>();
+  channel.answer = answer;
+  const Report report = [=, sync = user_->sync, weak = weak_from_this()](bool yes) {
+    PostTo(*sync, weak, [then, yes, answer](auto&) { then(yes); });
+  };
+  Call(user_, [question, report, package = channel.package](const SyncReceivers& receivers) {
+    question(receivers, *package, report);
   });
 }
 
 void SyncPlusBizChannelPool::OnAnswer(std::int32_t biz_type, int retries, bool taken) {
   const SyncOptions& options = user_->options;
-  if (taken) return Finish(biz_type);
+  if (taken || channels_[biz_type].push) return Finish(biz_type, taken);
   if (retries < options.max_retry_count) return TryAgain(biz_type, retries + 1);
   if (!options.asks_before_discard) return Discard(biz_type);
-  user_->calls->Post([=, weak = weak_from_this(), user = user_, package = channels_[biz_type].package] {
-    const auto receivers = user->receivers();
-    if (!receivers) return;
-    const auto listeners = receivers->BizListeners(biz_type);
-    const auto items = ToData(*package);
+  const auto may_go = [biz_type](const SyncReceivers& receivers, const auto& package, const Report& report) {
+    const auto listeners = receivers.BizListeners(biz_type);
+    const auto items = ToData(package);
     bool discard = true;
     Guarded(kReceiver, [&] {
       discard = std::all_of(listeners.begin(), listeners.end(),
                             [&](const auto& listener) { return listener->OnDispatchRetryFailed(items); });
     });
-    PostTo(*user->sync, weak,
-           [=](auto& self) { discard ? self.Discard(biz_type) : self.TryAgain(biz_type, 1); });
-  });
+    report(discard);
+  };
+  Ask(biz_type, may_go, [=, this](bool discard) { discard ? Discard(biz_type) : TryAgain(biz_type, 1); });
 }
 
 void SyncPlusBizChannelPool::TryAgain(std::int32_t biz_type, int retries) {
@@ -274,20 +327,27 @@ void SyncPlusBizChannelPool::TryAgain(std::int32_t biz_type, int retries) {
 
 void SyncPlusBizChannelPool::Discard(std::int32_t biz_type) {
   Log(kWarning, "[sync]retry failed, discard data:biz_type=", biz_type);
-  Finish(biz_type);
+  Finish(biz_type, true);
 }
 
-void SyncPlusBizChannelPool::Finish(std::int32_t biz_type) {
+void SyncPlusBizChannelPool::Finish(std::int32_t biz_type, bool taken) {
   Channel& channel = channels_[biz_type];
   const Package package = std::exchange(channel.package, nullptr);
-  channel.last = package->back()._id;
-  channel.taken.push_back(package);
-  while (!channel.taken.empty() && store_->Remove(topic_, *channel.taken.front())) channel.taken.pop_front();
-  if (!channel.taken.empty())
-    ReportSyncError(user_->usage, SyncError::kNotRemoved,
-                    Concat("biz ack failed:topic=", topic_, ",biz_type=", biz_type));
+  if (const auto push = std::exchange(channel.push, nullptr)) {
+    End(*push, taken);
+  } else {
+    channel.last = package->back()._id;
+    on_taken_(package);
+  }
   Next(biz_type, channel);
   CheckAwaited();
+}
+
+void SyncPlusBizChannelPool::End(Push& push, bool taken) {
+  if (push.ended || (taken && --push.open > 0)) return;
+  push.ended = true;
+  for (auto& [biz_type, channel] : channels_) channel.unstored = nullptr;
+  std::exchange(push.then, nullptr)(taken);
 }
 
 void SyncPlusBizChannelPool::WhenTaken(std::int64_t row, std::function<void()> then) {
@@ -300,7 +360,8 @@ void SyncPlusBizChannelPool::CheckAwaited() {
   const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
     const Channel& channel = entry.second;
     const bool reads_again = channel.unread > 0 && channel.unread <= user_->options.max_retry_count;
-    return reads_again || (channel.package && channel.package->front()._id <= awaited_row_);
+    const bool is_stored = channel.package && !channel.push;
+    return reads_again || (is_stored && channel.package->front()._id <= awaited_row_);
   });
   if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
 }

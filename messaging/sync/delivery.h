@@ -1,9 +1,10 @@
 // Pushed objects on their way to those who registered for them, and what these say.
 #pragma once
+#include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <deque>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <set>
@@ -30,8 +31,8 @@ struct SyncOptions {
   Time data_timeout{10000}, toolong2_timeout{60000};
   bool answers_for_silent = false;  // who doesn't answer in time has succeeded
   Time request_timeout{30000};
-  Time answer_timeout{20000};  // for handlers of what couldn't be stored
-  Time close_timeout{3000};    // for handlers that are just being called
+  Time answer_timeout{20000};  // for what couldn't be stored: until its turn, and then for its handlers
+  Time close_timeout{3000};    // for handlers that still have to answer
 };
 
 /// What the parts of a user's sync share.
@@ -42,6 +43,8 @@ struct SyncUser {
   std::function<std::shared_ptr<const SyncReceivers>()> receivers;
   std::shared_ptr<WQXUtService> usage{};  // may be missing
   SyncOptions options{};
+  /// Set when his sync is closed: from then on nobody is called.
+  std::shared_ptr<std::atomic<bool>> closed = std::make_shared<std::atomic<bool>>(false);
 };
 
 using BizTypes = std::set<std::int32_t>;
@@ -65,7 +68,7 @@ using Taken = nolm::base::Outcome<Refusal>;
 
 std::vector<WQXSyncData> ToData(const std::vector<SyncDataObject>& objects);
 
-/// Hands objects that aren't stored to the handlers of these business types, each handler once. Objects that
+/// Hands objects to the handlers of these business types, each handler once, without any order. Objects that
 /// nobody wants count as taken.
 void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const BizTypes& biz_types,
                  std::vector<WQXSyncData> items, const WQXSyncDataExtend& extend, const Taken& taken);
@@ -74,42 +77,63 @@ void DeliverOnce(const std::shared_ptr<const SyncUser>& user, const BizTypes& bi
 void TellTopic(const std::shared_ptr<const SyncUser>& user, const std::string& topic,
                std::function<void(WQXSyncPlusTopicEventListener& listener)> event);
 
-/// Brings a topic's stored objects to their handlers: for each business type in their order, one package at a
-/// time. What was taken leaves the store. On the sync thread.
+/// Brings a topic's objects to their handlers: for each business type in their order, one package at a time.
+/// On the sync thread.
 class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizChannelPool> {
  public:
-  SyncPlusBizChannelPool(std::string topic, const BizTypes& biz_types, std::shared_ptr<const SyncUser> user,
-                         std::shared_ptr<SyncPlusDatabaseImpl> store);
+  using Package = std::shared_ptr<const std::vector<SyncDataObject>>;
 
-  /// Something may have come.
+  /// `on_taken` hears of packages that the store needn't keep any longer.
+  SyncPlusBizChannelPool(std::string topic, const BizTypes& biz_types, std::shared_ptr<const SyncUser> user,
+                         std::shared_ptr<SyncPlusDatabaseImpl> store,
+                         std::function<void(const Package& package)> on_taken);
+
+  /// Something may have come into the store.
   void Wake();
+  /// Hands over a push that couldn't be stored, behind all that is, and tells once whether everything was
+  /// taken. When somebody refuses it or is silent for too long, or its turn doesn't come in time, it wasn't,
+  /// and what still waits is dropped. One push after the other.
+  void HandOverUnstored(std::vector<SyncDataObject> objects, std::function<void(bool taken)> then);
   /// Calls `then` when everything up to this row was taken. Takes the place of what was to be called before.
   void WhenTaken(std::int64_t row, std::function<void()> then);
-  /// Begins nothing new.
-  void Close() { closed_ = true; }
+  /// Begins nothing new, and adds the answers that handlers still owe.
+  void Close(std::vector<std::future<void>>& answers);
 
  private:
-  using Package = std::shared_ptr<const std::vector<SyncDataObject>>;
-  struct Channel {
-    std::int64_t last = 0;      // everything up to this row was taken since the start
-    Package package;            // under way, or waiting for its next try
-    std::deque<Package> taken;  // and not removed yet: the disk may be full
-    int unread = 0;             // so often in a row the store couldn't tell what comes next
+  struct Push {
+    std::size_t open = 0;  // so many business types still have to take their part
+    std::function<void(bool taken)> then;
+    std::atomic<bool> ended = false;
   };
+  struct Channel {
+    std::int64_t last = 0;                     // everything up to this row was taken since the start
+    Package package;                           // under way, or waiting for its next try
+    std::shared_ptr<Push> push;                // waits for the package, which couldn't be stored
+    Package unstored;                          // comes when the store has nothing more
+    std::weak_ptr<std::promise<void>> answer;  // lives while somebody has to give one
+    int unread = 0;                            // so often in a row the store couldn't tell what comes next
+  };
+  using Report = std::function<void(bool yes)>;
+  using Question = std::function<void(const SyncReceivers& receivers,
+                                      const std::vector<SyncDataObject>& package, const Report& report)>;
 
   void Next(std::int32_t biz_type, Channel& channel);
   void HandOver(std::int32_t biz_type, int retries);
   void OnAnswer(std::int32_t biz_type, int retries, bool taken);
   void TryAgain(std::int32_t biz_type, int retries);
   void Discard(std::int32_t biz_type);
-  void Finish(std::int32_t biz_type);
+  void Finish(std::int32_t biz_type, bool taken);
+  void End(Push& push, bool taken);
+  void Ask(std::int32_t biz_type, Question question, Report then);
   void CheckAwaited();
   void NoteDelays(const std::vector<SyncDataObject>& package);
 
   const std::string topic_;
   const std::shared_ptr<const SyncUser> user_;
   const std::shared_ptr<SyncPlusDatabaseImpl> store_;
+  const std::function<void(const Package& package)> on_taken_;
   std::map<std::int32_t, Channel> channels_;  // by business type
+  std::shared_ptr<Push> push_;                // the last one that couldn't be stored
   std::int64_t awaited_row_ = 0;
   std::function<void()> when_taken_;
   std::vector<std::int64_t> delays_;  // from the push to the handlers, in milliseconds

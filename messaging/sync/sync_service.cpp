@@ -101,12 +101,16 @@ void WQXSyncServiceImpl::Close() {
     });
     return ended;
   };
-  run(*user_->sync, [this] {
-    for (const auto& channel : channels_) channel->Close();
+  std::vector<std::future<void>> answers;
+  run(*user_->sync, [&] {
+    for (const auto& channel : channels_) channel->Close(answers);
   }).wait();
-  // Behind the handlers that are called already, and their answers, unless one of them doesn't come back.
-  run(*user_->calls, [] {}).wait_for(user_->options.close_timeout);
+  answers.push_back(run(*user_->calls, [] {}));  // behind whoever is just being called
+  const auto patience = std::chrono::steady_clock::now() + user_->options.close_timeout;
+  for (const auto& answer : answers) answer.wait_until(patience);
+  *user_->closed = true;
   run(*user_->sync, [this] {
+    for (const auto& channel : channels_) channel->Settle();
     channels_.clear();
     unreliable_channels_.clear();
   }).wait();

@@ -31,7 +31,8 @@ class WQXSyncServiceImpl : public std::enable_shared_from_this<WQXSyncServiceImp
            std::string* reason = nullptr);
   /// The user is signed in: what waits in the store is delivered.
   void Run();
-  /// Waits until all files are closed. What handlers have taken by then won't come again. Not on its threads.
+  /// Waits a while for handlers that still have to answer, and until all files are closed. What they have
+  /// taken by then won't come again, and nobody is called any more. Not on its threads.
   void Close();
 
   /// How far the user has got, for the registration: as text, and of all topics that are kept.

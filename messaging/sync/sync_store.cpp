@@ -169,12 +169,12 @@ std::string SyncPlusDatabaseImpl::PointBehind(const std::string& topic, const st
 std::optional<std::vector<SyncDataObject>> SyncPlusDatabaseImpl::Next(const std::string& topic,
                                                                       std::int32_t biz_type,
                                                                       std::int64_t after, int limit) {
-  if (!Has(topic)) return {};
+  std::vector<SyncDataObject> objects;
+  if (!Has(topic)) return db_ ? std::optional(objects) : std::nullopt;
   const std::string sql =
       "SELECT " + List() + " FROM " + topic + " WHERE biz_type=? AND _id>? ORDER BY _id LIMIT ?";
   Statement select(db_, sql, biz_type, after, limit);
   const std::int64_t old = old_[topic];
-  std::vector<SyncDataObject> objects;
   while (select.Next()) {
     SyncDataObject& object = objects.emplace_back();
     int column = 0;
@@ -215,14 +215,18 @@ bool SyncPlusDatabaseImpl::Has(const std::string& topic) const {
 }
 
 void SyncPlusDatabaseImpl::Report() {
+  const int code = Code(db_);
+  if (std::exchange(failure_, code) == code) return;
   Log(zunaloop::kError, "[sync]OnDBError,db runtime error err=", Describe(db_));
-  if (on_error_) on_error_(Code(db_), sqlite3_extended_errcode(db_), sqlite3_errmsg(db_));
+  if (on_error_) on_error_(code, sqlite3_extended_errcode(db_), sqlite3_errmsg(db_));
 }
 
 template <class Work>
 bool SyncPlusDatabaseImpl::Transact(Work work) {
-  if (Execute(db_, "BEGIN IMMEDIATE") == SQLITE_OK && work() && Execute(db_, "COMMIT") == SQLITE_OK)
+  if (Execute(db_, "BEGIN IMMEDIATE") == SQLITE_OK && work() && Execute(db_, "COMMIT") == SQLITE_OK) {
+    failure_ = SQLITE_OK;
     return true;
+  }
   Report();
   if (!sqlite3_get_autocommit(db_)) Execute(db_, "ROLLBACK");
   return false;

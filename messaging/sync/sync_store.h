@@ -41,8 +41,9 @@ struct SyncStep {
 /// caller's thread, one at a time.
 class SyncPlusDatabaseImpl {
  public:
-  /// Hears of every statement that fails while the store is open, with SQLite's codes and message. Called
-  /// within the operation, which then answers that it failed; it leaves the store alone.
+  /// Hears of a statement that fails while the store is open, with SQLite's codes and message: once until
+  /// something is written again, or fails otherwise. Called within the operation, which then answers that it
+  /// failed; it leaves the store alone.
   using ErrorListener = std::function<void(int code, int extended_code, const std::string& message)>;
 
   /// The same for the same user on the same device, and good for no other.
@@ -92,6 +93,7 @@ class SyncPlusDatabaseImpl {
   // By topic, the last row and the last step that the store was opened with.
   std::map<std::string, std::int64_t> old_;
   std::map<std::string, SyncStep> steps_;
+  int failure_ = 0;  // that the listener knows of
 };
 
 }  // namespace tessmar::wqx

@@ -43,17 +43,18 @@ SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types
     : topic_(std::move(topic)),
       biz_types_(std::move(biz_types)),
       parts_(std::move(parts)),
-      pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store)),
+      pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store,
+                                                     [this](const auto& package) { OnTaken(package); })),
       in_file_(std::move(in_file)),
       point_(LoadPoint(topic_, in_file_, *parts_.store)),
       last_row_(parts_.store->LastOldRow(topic_)) {
   parts_.points->Add(topic_, point_);
 }
 
-void SyncPlusTopicChannel::Close() {
+void SyncPlusTopicChannel::Close(std::vector<std::future<void>>& answers) {
   closed_ = true;
   waiting_.clear();
-  pool_->Close();
+  pool_->Close(answers);
 }
 
 // ---- One push after the other ----
@@ -140,7 +141,7 @@ void SyncPlusTopicChannel::Work(const SyncPush& push) {
       break;
   }
   Take(std::move(objects), next, [this, answers](bool ok) {
-    Save();
+    Settle();  // before the answer, so that a point never goes back
     for (const auto& answer : answers) answer(ok ? 200 : 500);
     Finish();
   });
@@ -177,22 +178,8 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
   if (Put(objects, next)) return move_on();
 
   // They can't wait here for their handlers, so the service waits for these.
-  const auto report = [sync = user_->sync, weak = weak_from_this()](std::function<void()> step) {
-    PostTo(*sync, weak, [step](auto& self) {
-      if (!self.closed_) step();
-    });
-  };
-  const Taken taken([=] { report(move_on); }, [=](Refusal) { report([then] { then(false); }); },
-                    Refusal::kSilent);
-  // Each business type has handlers of its own, and all have to take theirs.
-  const std::shared_ptr<void> all(nullptr, [taken](void*) { taken.Succeed(); });
-  for (const std::int32_t biz_type : biz_types_) {
-    auto own = ToData(objects);
-    std::erase_if(own, [biz_type](const WQXSyncData& item) { return item.bizType != biz_type; });
-    DeliverOnce(user_, {biz_type}, std::move(own), {},
-                Taken([all] {}, [taken](Refusal refusal) { taken.Fail(refusal); }, Refusal::kSilent));
-  }
-  user_->sync->Post([taken] { taken.Fail(Refusal::kSilent); }, user_->options.answer_timeout);
+  pool_->HandOverUnstored(std::move(objects),
+                          [move_on, then](bool taken) { taken ? move_on() : then(false); });
 }
 
 bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next) {
@@ -207,18 +194,54 @@ bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects, const std::
 
 void SyncPlusTopicChannel::Move(const Point& next) {
   point_ = next;
+  moved_ = true;
   parts_.points->Add(topic_, next);
 }
 
-// The file is written before the push is answered, so that a point never goes back. When that fails, the old
-// one stays there, and the next process may hear again what this one has taken. While page follows page, the
-// store alone knows how far they have come: the disk has enough to do.
+// ---- What the disk still has to learn ----
+
+void SyncPlusTopicChannel::OnTaken(const SyncPlusBizChannelPool::Package& package) {
+  taken_.push_back(package);
+  Forget();
+  if (taken_.empty()) return;
+  if (taken_.size() == 1)  // a failure that lasts is told once
+    ReportSyncError(
+        user_->usage, SyncError::kNotRemoved,
+        nolm::base::Concat("biz ack failed:topic=", topic_, ",biz_type=", package->front().biz_type));
+  SettleLater();
+}
+
+void SyncPlusTopicChannel::Settle() {
+  Forget();
+  Save();
+  SettleLater();
+}
+
+void SyncPlusTopicChannel::SettleLater() {
+  if ((!moved_ && taken_.empty()) || std::exchange(settles_later_, true)) return;
+  PostTo(
+      *user_->sync, weak_from_this(),
+      [](auto& self) {
+        self.Settle();
+        self.settles_later_ = false;
+        self.SettleLater();
+      },
+      user_->options.retry_interval);
+}
+
+void SyncPlusTopicChannel::Forget() {
+  while (!taken_.empty() && parts_.store->Remove(topic_, *taken_.front())) taken_.pop_front();
+}
+
+// While this fails, the old point stays in the file, and the next process would hear again what this one has
+// taken. While page follows page, the store alone knows how far they have come: the disk has enough to do.
 void SyncPlusTopicChannel::Save() {
+  if (!moved_) return;
   std::string bytes = Packed(point_), error;
-  if (bytes == in_file_) return;
-  if (parts_.folder->Replace(topic_, bytes, &error))
+  moved_ = !parts_.folder->Replace(topic_, bytes, &error);
+  if (!moved_)
     in_file_ = std::move(bytes);
-  else
+  else if (!settles_later_)
     Log(kError, "[sync]updateSyncInfo failed topic= ", topic_, ",error=", error);
 }
 
@@ -276,7 +299,7 @@ void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
 }
 
 void SyncPlusTopicChannel::Acknowledge() {
-  Save();
+  Settle();
   Log(kInfo, "[sync]ackDiff seq=", point_.seq.value);
   user_->rpc->AckDiff(point_);
   Finish();

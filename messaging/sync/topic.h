@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <deque>
 #include <functional>
+#include <future>
 #include <memory>
 #include <optional>
 #include <string>
@@ -37,7 +38,11 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
 
   void Run() { pool_->Wake(); }  // the user is there: what waits in the store is delivered
   void Push(SyncPush push);
-  void Close();  // takes nothing more; what was handed over may still be answered
+  /// Takes nothing more, and adds the answers that handlers still owe. They count for as long as the channel
+  /// is there.
+  void Close(std::vector<std::future<void>>& answers);
+  /// Brings the disk up to date. What it refuses is tried again with each push, and after a while.
+  void Settle();
 
  private:
   using Point = nolmidl::SyncInfoModel;
@@ -54,7 +59,10 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
             std::function<void(bool taken)> then);
   bool Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next);
   void Move(const Point& next);
+  void OnTaken(const SyncPlusBizChannelPool::Package& package);
+  void Forget();
   void Save();
+  void SettleLater();
 
   void Pull(bool offline);  // asks for what is missing, page by page
   void AdoptState();
@@ -77,6 +85,9 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   const std::shared_ptr<SyncPlusBizChannelPool> pool_;
   std::string in_file_;  // the point that the file holds
   Point point_;
+  bool moved_ = false;                                 // since the file was written
+  std::deque<SyncPlusBizChannelPool::Package> taken_;  // and still in the store
+  bool settles_later_ = false;                         // the disk has refused something
   std::deque<SyncPush> waiting_;
   bool missed_ = false;  // what was pushed is still to be asked for
   int failures_ = 0;     // in a row, since the service has last told him to ask

@@ -141,9 +141,10 @@ TEST_F(SyncStore, TakesAllOrNothingWhenTheDiskFails) {
   const rlimit full = {1 << 19, before.rlim_max};
   setrlimit(RLIMIT_FSIZE, &full);
   EXPECT_FALSE(store.Put("sync", large));
+  EXPECT_FALSE(store.Put("sync", large));
   setrlimit(RLIMIT_FSIZE, &before);
 
-  EXPECT_EQ(errors, "10 disk I/O error\n");
+  EXPECT_EQ(errors, "10 disk I/O error\n") << "told once";
   EXPECT_EQ(Texts(store.Next("sync", 70, 0, 200)), "small ");
   EXPECT_TRUE(store.Put("sync", large));
   EXPECT_TRUE(store.Remove("sync", large));

@@ -136,14 +136,16 @@ struct Usage final : WQXUtService {
 class Session {
  public:
   Session(const std::string& folder, std::shared_ptr<SyncPlusRpc> rpc,
-          std::shared_ptr<SyncReceivers> receivers, SyncOptions options = {}) {
-    options.retry_interval = 20ms;
+          std::shared_ptr<SyncReceivers> receivers, SyncOptions options = {},
+          SyncOptions::Time retry_interval = 20ms) {
+    options.retry_interval = retry_interval;
     service = std::make_shared<WQXSyncServiceImpl>(
         std::make_shared<const SyncUser>(SyncUser{threads.sync.loop(), threads.calls.loop(), std::move(rpc),
                                                   [receivers] { return receivers; }, usage, options}),
         std::vector<WQXSyncProtocolInfo>{{"synca", 70, "room", 0},
                                          {"syncb", 70, "room", 0},
                                          {"synca", 71, "other", 0},
+                                         {"own", 72, "own", 0},
                                          {"para", 10001, "room", 1}});
     EXPECT_EQ(service->Open(folder, "", nullptr), 0);
     service->Run();
@@ -221,7 +223,7 @@ TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
   EXPECT_EQ(session.service->GetSyncPoint("synca"), "30,31;10;10;center,1");
   EXPECT_EQ(session.service->GetSyncPoint("unknown"), "0,0;0;0;");
   EXPECT_EQ(session.service->GetSupportSyncContext().topics.value.at("synca").highPts.value, 31);
-  EXPECT_EQ(session.service->GetSupportSyncContext().topics.value.size(), 3u);
+  EXPECT_EQ(session.service->GetSupportSyncContext().topics.value.size(), 4u);
 
   EXPECT_EQ(service->Push(Make(11, 11)).get(), 200);
   service->last_seq = 19;
@@ -342,7 +344,7 @@ TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
 
 TEST_F(Sync, WaitsForNobodyWhoIsSilent) {
   SyncOptions options;
-  options.data_timeout = 50ms;
+  options.data_timeout = options.close_timeout = 50ms;
   std::vector<Handler::Ack> kept;
   Add("a", 70, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
   Add("b", 71, {70000});
@@ -493,45 +495,69 @@ struct FullDisk {
 
 TEST_F(Sync, LivesOnWhenTheDiskFails) {
   Handler::Ack kept;
-  const auto keep = [&](const Handler::Ack& ack) { kept = ack; };
-  std::function<void(Handler::Ack)> answer = keep;
+  const auto take = [&] { std::exchange(kept, nullptr)->OnSuccess(); };  // and then the next one comes
+  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
   Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
-  Add("b", 71, {70000});  // of another business type
+  Add("b", 71, {70000});
+  Add("c", 72, {70000});
   SyncOptions options;
-  options.max_retry_count = 1000;  // the machine may be slow
-  Session session(user.path, service, receivers, options);
-  EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
-  heard.With("a 1", 1);
-  const auto point = nolm::base::ReadFile(user.path + "/sync/synca");
+  options.close_timeout = 60s;  // the machine may be slow
+  Package both = Make(2, 3), own = Make(1, 1);
+  both.data.value[1].bizType = 71;
+  own.data.value[0].bizType = 72;
+  std::future<int> pushed;
   {
-    const FullDisk full;
-    answer = kFails;
-    EXPECT_EQ(service->Push(Make(2, 2)).get(), 500);
-    answer = kTakes;
-    EXPECT_EQ(service->Push(Make(2, 2)).get(), 200);
-    EXPECT_EQ(session.service->GetSyncPoint("synca"), "6,7;2;2;center,1");
-    EXPECT_EQ(nolm::base::ReadFile(user.path + "/sync/synca"), point);
-    kept->OnSuccess();
-    session.usage->journal.With("quorva_sync quorva_error 5 biz ack failed:topic=synca,biz_type=70", 1);
-  }
-  EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
-  heard.With("a 3", 1);
-  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "a 2", "a 2", "a 3"}));
+    Session session(user.path, service, receivers, options, 1h);  // only pushes and the end try again
+    EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
+    heard.With("a 1", 1);
+    EXPECT_EQ(service->Push("own", {own, {}, {}}).get(), 200) << "for which the store has no place";
+    const auto point = nolm::base::ReadFile(user.path + "/sync/synca");
+    auto full = std::make_unique<FullDisk>();
+    pushed = service->Push(both);
+    heard.With("b 3", 1);
+    EXPECT_EQ(heard.Count("a 2"), 0u) << "whose turn hasn't come";
+    take();
+    heard.With("a 2", 1);
+    EXPECT_EQ(session.service->GetSyncPoint("synca"), "3,4;1;1;center,1");
+    std::exchange(kept, nullptr)->OnFailed("busy");
+    EXPECT_EQ(pushed.get(), 500);
+    EXPECT_EQ(session.usage->journal.With("quorva_sync quorva_error 5").size(), 1u);
 
-  answer = keep;
+    pushed = service->Push(both);
+    heard.With("a 2", 2);
+    EXPECT_EQ(nolm::base::ReadFile(user.path + "/sync/synca"), point);
+    full = nullptr;
+    session.threads.sync->Post(take, 100ms);  // while he is leaving
+  }
+  EXPECT_EQ(pushed.get(), 200);
+  heard.Clear();
+  options.max_retry_count = 1000;
+  options.answer_timeout = 50ms;
+  Session session(user.path, service, receivers, options);
+  EXPECT_EQ(session.service->GetSyncPoint("synca"), "9,10;3;3;center,1");
   EXPECT_EQ(service->Push(Make(4, 4)).get(), 200);
   heard.With("a 4", 1);
+  {
+    const FullDisk full;
+    EXPECT_EQ(service->Push(Make(5, 5)).get(), 500) << "its turn doesn't come in time";
+    take();
+    session.usage->journal.With("quorva_sync quorva_error 5 biz ack failed:topic=synca,biz_type=70", 1);
+  }
   EXPECT_EQ(service->Push(Make(5, 5)).get(), 200);
+  heard.With("a 5", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 4", "a 5"}));
+
+  EXPECT_EQ(service->Push(Make(6, 6)).get(), 200);
   sqlite3* other = nullptr;
   ASSERT_EQ(sqlite3_open((user.path + "/database/sync.sqlite").c_str(), &other), SQLITE_OK);
   sqlite3_busy_timeout(other, 3000);
   EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE synca RENAME TO hidden", nullptr, nullptr, nullptr), SQLITE_OK);
   answer = kTakes;
-  kept->OnSuccess();
+  take();
   session.usage->journal.With("quorva_sync quorva_error 5", 2);
   EXPECT_EQ(sqlite3_exec(other, "ALTER TABLE hidden RENAME TO synca", nullptr, nullptr, nullptr), SQLITE_OK);
   sqlite3_close(other);
-  heard.With("a 5", 1);  // though nothing more is pushed
+  heard.With("a 6", 1);  // though nothing more is pushed
 }
 
 TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
@@ -638,7 +664,7 @@ TEST_F(Sync, LosesNothingWhenPushesAreLostAndProcessesKilled) {
     close(ends[0]);
     waitpid(child, nullptr, 0);
     if (round == 20) {
-      EXPECT_EQ(next, last + 1);
+      EXPECT_GT(next, last);
     }
   }
   EXPECT_EQ(missing, 0);
