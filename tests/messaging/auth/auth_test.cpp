@@ -1,9 +1,6 @@
 // What the sign-in keeps and how often it asks.
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
-
-#include <csignal>
 
 #include "messaging/auth/auth_cache.h"
 #include "messaging/auth/wqx_auth_service_impl.h"
@@ -11,6 +8,7 @@
 #include "nolm/base/file.h"
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/no_new_files.h"
 #include "tests/support/temp_folder.h"
 
@@ -99,13 +97,10 @@ TEST(AuthCache, KeepsTheTokensOfTwentyUsers) {
   EXPECT_EQ(access(user(5)), "reason 1");
 
   EXPECT_TRUE(cache.SetAuthToken(user(4), {"new", "r"}));
-  signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit full{0, limit.rlim_max};  // like a disk that is full
-  setrlimit(RLIMIT_FSIZE, &full);
-  EXPECT_TRUE(cache.RemoveAuthToken(user(4)));
-  setrlimit(RLIMIT_FSIZE, &limit);
+  {
+    const FullDisk full;
+    EXPECT_TRUE(cache.RemoveAuthToken(user(4)));
+  }
   EXPECT_EQ(access(user(4)), "reason 1");
 }
 

@@ -3,7 +3,6 @@
 
 #include <gtest/gtest.h>
 #include <sqlite3.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -15,6 +14,7 @@
 
 #include "nolm/base/file.h"
 #include "nolm/idl/record.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -135,15 +135,11 @@ TEST_F(SyncStore, TakesAllOrNothingWhenTheDiskFails) {
   Objects small = {Object(70, "small")}, large = {Object(70, "large"), Object(70, std::string(1 << 20, 'x'))};
   ASSERT_TRUE(store.Put("sync", small));
 
-  signal(SIGXFSZ, SIG_IGN);
-  rlimit before = {};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit full = {1 << 19, before.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
-  EXPECT_FALSE(store.Put("sync", large));
-  EXPECT_FALSE(store.Put("sync", large));
-  setrlimit(RLIMIT_FSIZE, &before);
-
+  {
+    const FullDisk full(1 << 19);
+    EXPECT_FALSE(store.Put("sync", large));
+    EXPECT_FALSE(store.Put("sync", large));
+  }
   EXPECT_EQ(errors, "10 disk I/O error\n") << "told once";
   EXPECT_EQ(Texts(store.Next("sync", 70, 0, 200)), "small ");
   EXPECT_TRUE(store.Put("sync", large));

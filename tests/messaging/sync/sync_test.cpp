@@ -2,7 +2,6 @@
 // never answer, full disks, and processes that are killed.
 #include <gtest/gtest.h>
 #include <sqlite3.h>
-#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -15,6 +14,7 @@
 #include "messaging/sync/sync_service.h"
 #include "nolm/base/text.h"
 #include "tests/support/few_descriptors.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/journal.h"
 #include "tests/support/temp_folder.h"
 
@@ -480,18 +480,6 @@ TEST_F(Sync, DoesNotBeginAnewWhenFileDescriptorsAreShort) {
   }
   EXPECT_EQ(code, 0);
 }
-
-// Nothing can be written while it lives.
-struct FullDisk {
-  FullDisk() {
-    signal(SIGXFSZ, SIG_IGN);
-    getrlimit(RLIMIT_FSIZE, &before);
-    const rlimit full = {0, before.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &full);
-  }
-  ~FullDisk() { setrlimit(RLIMIT_FSIZE, &before); }
-  rlimit before = {};
-};
 
 TEST_F(Sync, LivesOnWhenTheDiskFails) {
   Handler::Ack kept;

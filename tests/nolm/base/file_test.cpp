@@ -2,8 +2,6 @@
 #include "nolm/base/file.h"
 
 #include <gtest/gtest.h>
-#include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -14,6 +12,7 @@
 #include <vector>
 
 #include "nolm/base/zip.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 
 namespace nolm::base {
@@ -55,14 +54,11 @@ TEST_F(FileTest, ReplacesWholeFilesForTheirOwnerOnly) {
 
 TEST_F(FileTest, WriteThatBreaksOffLeavesTheOldContent) {
   ASSERT_TRUE(ReplaceFile(root / "state", "old"));
-  signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit small{1000, limit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &small);
   std::string error;
-  EXPECT_FALSE(ReplaceFile(root / "state", std::string(5000, 'x'), &error));
-  setrlimit(RLIMIT_FSIZE, &limit);
+  {
+    const FullDisk full(1000);
+    EXPECT_FALSE(ReplaceFile(root / "state", std::string(5000, 'x'), &error));
+  }
   EXPECT_EQ(error, "Failed to write: File too large");
   EXPECT_EQ(ReadFile(root / "state"), "old");
   EXPECT_EQ(Entries(), 1);

@@ -5,7 +5,6 @@
 #include <sqlite3.h>
 #include <sys/stat.h>
 
-#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -13,6 +12,7 @@
 #include <vector>
 
 #include "tests/support/few_descriptors.h"
+#include "tests/support/full_disk.h"
 #include "tests/support/temp_folder.h"
 
 namespace {
@@ -158,14 +158,10 @@ TEST_F(LocalStoreTest, KeepsAHealthyFileWhateverItsSurroundings) {
   }
   sqlite3_close(other);
 
-  signal(SIGXFSZ, SIG_IGN);
-  rlimit limit;
-  getrlimit(RLIMIT_FSIZE, &limit);
-  const rlimit full{0, limit.rlim_max};
-  setrlimit(RLIMIT_FSIZE, &full);
-  expect_kept(true);
-  setrlimit(RLIMIT_FSIZE, &limit);
-
+  {
+    const FullDisk full;
+    expect_kept(true);
+  }
   const FewDescriptors none(0);
   EXPECT_TRUE(store.Delete("key")) << "who signs out leaves no tokens behind";
 }
