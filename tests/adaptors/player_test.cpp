@@ -11,6 +11,7 @@
 #include "platform/system.h"
 #include "platform/view.h"
 #include "tests/adaptors/heard.h"
+#include "tests/support/main_queue.h"
 
 using namespace platform;
 using std::chrono::seconds;
@@ -23,13 +24,7 @@ std::shared_ptr<Object> Create(const char* name) {
 }
 
 /// Lets everything run that the main queue has by now, and what follows from it at once.
-void Settle() {
-  for (int round = 0; round < 3; ++round) {
-    std::promise<void> reached;
-    MainQueue().Post([&] { reached.set_value(); });
-    reached.get_future().wait();
-  }
-}
+void Settle() { WaitForMainQueue(3); }
 
 class LivePlayerTest : public testing::Test {
  protected:

@@ -10,6 +10,7 @@
 #include "platform/queue.h"
 #include "platform/system.h"
 #include "platform/whiteboard_page.h"
+#include "tests/support/main_queue.h"
 
 namespace {
 
@@ -84,13 +85,7 @@ class WhiteboardTest : public testing::Test {
   }
 
   /// Everything that is under way on the main queue has ended: nothing there waits for anybody else.
-  static void Settle() {
-    for (int i = 0; i < 50; ++i) {
-      Heard done;
-      MainQueue().Post([&] { done.Add(""); });
-      done.UpTo("");
-    }
-  }
+  static void Settle() { WaitForMainQueue(50); }
 
   void SetUpBoard(int width, int height, int permission, bool replay = false) {
     const auto config = FindClass("TEQOWhiteBoardEngineConfig")->Call("createConfig").ToObject();

@@ -3,10 +3,10 @@
 #include <future>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
-#include "platform/queue.h"
 #include "platform/rtc_engine.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
+#include "tests/support/main_queue.h"
 
 namespace {
 
@@ -81,12 +81,6 @@ class StageTest : public ApiTest {
     std::promise<void> answered;
     channel->getRoomDetail([&](auto&) { answered.set_value(); });
     answered.get_future().wait();
-  }
-  /// Outlasts what the host hears, and what the component leaves to that queue.
-  static void WaitForMainQueue() {
-    std::promise<void> reached;
-    platform::MainQueue().Post([&] { reached.set_value(); });
-    reached.get_future().wait();
   }
   Journal& events() { return host_on_stage->events; }
 

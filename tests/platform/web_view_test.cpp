@@ -3,24 +3,15 @@
 
 #include <gtest/gtest.h>
 
-#include <future>
-
-#include "platform/queue.h"
+#include "tests/support/main_queue.h"
 
 namespace platform {
 namespace {
 
 /// Runs it on the main queue, and waits for what it posts there too.
-template <class Task>
-void OnMain(Task task) {
-  for (std::function<void()> next : {std::function<void()>(task), std::function<void()>([] {})}) {
-    std::promise<void> done;
-    MainQueue().Post([&] {
-      next();
-      done.set_value();
-    });
-    done.get_future().wait();
-  }
+void OnMain(const std::function<void()>& task) {
+  MainQueue().Post(task);
+  WaitForMainQueue(2);
 }
 
 struct Echo : WebPage {

@@ -3,10 +3,9 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <future>
 #include <memory>
 
-#include "platform/queue.h"
+#include "tests/support/main_queue.h"
 
 /// From any thread. It outlives the calls.
 class OpenCalls {
@@ -22,9 +21,7 @@ class OpenCalls {
 
   /// Counts behind all that has been refused on the main queue.
   int Count() const {
-    std::promise<void> behind;
-    platform::MainQueue().Post([&behind] { behind.set_value(); });
-    behind.get_future().get();
+    WaitForMainQueue();
     return count_;
   }
 

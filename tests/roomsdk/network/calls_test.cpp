@@ -11,6 +11,7 @@
 #include "roomsdk/network/room.h"
 #include "roomsdk/network/rtc.h"
 #include "tests/roomsdk/network/world.h"
+#include "tests/support/main_queue.h"
 
 using namespace std::string_literals;
 using tessmar::wqx::WQXError;
@@ -31,12 +32,6 @@ struct Calls : testing::Test {
           outcome.set_value(nolm::base::Concat(error.domain, ' ', error.code, ' ', error.reason));
         });
     return outcome.get_future().get();
-  }
-  // What was dropped fails there.
-  static void WaitForMainQueue() {
-    std::promise<void> behind;
-    platform::MainQueue().Post([&] { behind.set_value(); });
-    behind.get_future().get();
   }
   // The body of the last request to the room service.
   std::string Sent(const std::string& url) { return world.service.WaitFor(url).back().body; }
@@ -236,7 +231,7 @@ TEST_F(Calls, KeepTheCallbackAndNotTheInterface) {
   own->MuteAll({"T"}, std::make_shared<Heard>(heard));
   own.reset();
   world.answer();
-  WaitForMainQueue();
+  WaitForMainQueue();  // what was dropped fails there
   EXPECT_EQ(heard, 11) << "an answer that nobody can take any more is a failure";
   EXPECT_EQ(world.Log("self"), "1 self is destoryed\n");
 }
