@@ -74,7 +74,7 @@ bool MoravelCache::IsModelExpired() const {
   std::lock_guard lock(mutex_);
   const std::int64_t delta = DateTime::CurrentSeconds() - domain_model_.refresh_time.value;
   const std::int64_t lifetime = Lifetime(domain_model_.expire.value);
-  if (delta <= lifetime) return false;
+  if (delta >= 0 && delta <= lifetime) return false;  // below 0 the clock was wrong when it came
   if (logger_.Admits(base::LogLevel::INFO))
     logger_.Info("[moravel] cache data expired, delta=", delta, ", max_delta_time=", lifetime,
                  ", domainlist=", MoravelTools::DomainListDescription(domain_model_));

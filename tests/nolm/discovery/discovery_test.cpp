@@ -123,6 +123,9 @@ TEST_F(CacheTest, AnAnswerIsGoodForAsLongAsItSaysWithinReason) {
     EXPECT_TRUE(next.Load());
     EXPECT_TRUE(cache.IsModelExpired() && next.IsModelExpired()) << expire;
     EXPECT_EQ(MainServers(next), Servers{"tls://192.0.2.1:443"});
+    seconds -= 24 * 3600;
+    EXPECT_TRUE(next.IsModelExpired()) << "the device's clock was wrong, and is set";
+    seconds += 24 * 3600;
   }
 }
 
