@@ -1,6 +1,6 @@
 #include "nolm/ryx/network_service.h"
 
-#include <vector>
+#include <utility>
 
 namespace nolm::ryx {
 
@@ -54,30 +54,19 @@ bool NetworkService::RegisterListener(std::uint64_t key, Listener listener) {
     logger().Error("net_service, register a invalid hook_handler, listener_key=", key);
     return false;
   }
-  {
-    std::lock_guard lock(mutex_);
-    listeners_[key].swap(listener);
-  }
+  listeners_.Add(key, std::move(listener));
   logger().Info("net_service, register net_change_listener, listener_key=", key);
   return true;
 }
 
 bool NetworkService::RemoveListener(std::uint64_t key) {
   if (key == 0) return false;
-  std::unique_lock lock(mutex_);
-  const auto removed = listeners_.extract(key);
-  lock.unlock();
-  if (removed) logger().Info("net_service, remove net_change_listener, listener_key=", key);
+  if (listeners_.Remove(key)) logger().Info("net_service, remove net_change_listener, listener_key=", key);
   return true;
 }
 
 void NetworkService::NotifyNetworkStatusChange(bool available) {
-  std::vector<Listener> listeners;
-  {
-    std::lock_guard lock(mutex_);
-    for (const auto& [key, listener] : listeners_) listeners.push_back(listener);
-  }
-  for (const auto& listener : listeners) listener(available);
+  listeners_.ForEach([available](std::uint64_t, const Listener& listener) { listener(available); });
 }
 
 void NetworkService::SetObserver(std::shared_ptr<NetworkObserver> observer, Listener change_function) {

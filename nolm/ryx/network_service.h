@@ -3,11 +3,11 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
-#include <map>
 #include <memory>
 #include <mutex>
 
 #include "nolm/base/logger.h"
+#include "nolm/base/registry.h"
 
 namespace nolm::ryx {
 
@@ -54,11 +54,12 @@ class NetworkService {
   std::shared_ptr<NetworkInterface> probe();
 
   base::Logger logger() const { return base::LoggerFactory::GetLogger("nolm.ryx"); }
+
   std::mutex mutex_;
   std::shared_ptr<NetworkInterface> probe_;
   std::shared_ptr<NetworkObserver> observer_;
   Listener change_function_;
-  std::map<std::uint64_t, Listener> listeners_;
+  base::Registry<std::uint64_t, Listener> listeners_;
 };
 
 void NotifyNetworkChange(bool available);
