@@ -20,6 +20,7 @@
 #include "tests/nolm/file/file_store.h"
 #include "tests/nolm/ryx/fake_server.h"
 #include "tests/nolm/ryx/heard.h"
+#include "tests/support/temp_folder.h"
 
 namespace nolm::ryx {
 namespace {
@@ -50,8 +51,6 @@ std::string Announced(std::int64_t fragment_length) {
 class FileService : public testing::Test {
  protected:
   FileService() {
-    std::filesystem::remove_all(folder);
-    std::filesystem::create_directory(folder);
     Setting::Update([](Setting& setting) {
       setting.file_connection_type = ConnectionPlugType::fennick_file_plugin;
       setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = MakeFileService;
@@ -64,10 +63,6 @@ class FileService : public testing::Test {
     };
     agent->set_delegate(owner);
     agent->set_trace_service(trace);
-  }
-  ~FileService() override {
-    agent = nullptr;
-    std::filesystem::remove_all(folder);
   }
 
   /// Notes the records of files that have ended.
@@ -145,8 +140,8 @@ class FileService : public testing::Test {
     std::ofstream(folder / name) << content;
   }
 
-  const std::filesystem::path folder =
-      std::filesystem::temp_directory_path() / base::Concat("nolm_file_test.", getpid());
+  const TempFolder temp;
+  const std::filesystem::path folder = temp.path;
   std::mutex mutex;
   std::vector<Asked> asked;
   FakeServer server;  // outlives the agent
@@ -570,7 +565,6 @@ TEST_F(FileService, AFileMayTakeLongerThanAnyLimit) {
 
 struct FileLink : testing::Test {
   FileLink() {
-    std::filesystem::create_directory(folder);
     Setting::Update([](Setting& setting) {
       setting.file_connection_type = ConnectionPlugType::fennick_file_plugin;
       setting.file_service_factories[ConnectionPlugType::fennick_file_plugin] = MakeFileService;
@@ -578,10 +572,6 @@ struct FileLink : testing::Test {
     for (int i = 0; i < 11; ++i) content += FileStore::Part(i);
     content.resize(10 * FileStore::kPart + 1);
     Begin();
-  }
-  ~FileLink() override {
-    agent = nullptr;
-    std::filesystem::remove_all(folder);
   }
 
   void Begin() {
@@ -617,8 +607,8 @@ struct FileLink : testing::Test {
     }
   }
 
-  const std::filesystem::path folder =
-      std::filesystem::temp_directory_path() / base::Concat("nolm_file_link.", getpid());
+  const TempFolder temp;
+  const std::filesystem::path folder = temp.path;
   std::string content;
   std::atomic<int> answers = 0, breaks = 0, losses = 0, whole = 0, ended = 0;
   const FileStore store{[this] { return ++answers % 13 == 0 && --breaks >= 0; }};

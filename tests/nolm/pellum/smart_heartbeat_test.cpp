@@ -3,8 +3,6 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include <cstdlib>
-
 #include "nolm/base/file.h"
 #include "platform/network.h"
 #include "tests/support/temp_folder.h"

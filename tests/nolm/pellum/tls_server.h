@@ -5,10 +5,7 @@
 #include <signal.h>
 #include <sys/socket.h>
 
-#include <chrono>
-#include <filesystem>
 #include <functional>
-#include <iterator>
 #include <mutex>
 #include <thread>
 #include <utility>

@@ -3,8 +3,6 @@
 
 #include <gtest/gtest.h>
 
-#include <future>
-
 #include "nolm/ryx/common_transaction.h"
 #include "nolm/ryx/push_listener.h"
 #include "tests/nolm/ryx/fake_server.h"

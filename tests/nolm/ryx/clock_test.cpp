@@ -1,8 +1,6 @@
 // What goes by the clock: backoff, heartbeats, the server's time.
 #include <gtest/gtest.h>
 
-#include <filesystem>
-
 #include "nolm/base/file.h"
 #include "nolm/ryx/connection_manager.h"
 #include "nolm/ryx/date_time.h"

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <future>
-#include <vector>
 
 using namespace nolm::ryx;
 
