@@ -11,6 +11,6 @@ namespace nolm::base {
 std::optional<std::string> Compress(std::string_view bytes, int level = 6);
 
 /// What a gzip stream holds. Nothing when it is damaged, cut off, or would grow beyond `limit`.
-std::optional<std::string> Decompress(std::string_view stream, std::size_t limit = 64 << 20);
+std::optional<std::string> Decompress(std::string_view bytes, std::size_t limit = 64 << 20);
 
 }  // namespace nolm::base

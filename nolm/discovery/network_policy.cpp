@@ -1,6 +1,5 @@
 #include "nolm/discovery/network_policy.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "nolm/base/crypto.h"
@@ -29,9 +28,7 @@ std::string NetworkPolicy::Rotation::Next() {
   return servers.empty() ? "" : servers[place];
 }
 
-bool NetworkPolicy::Ipv6Inhibited() const {
-  return ipv6_inhibited_until_ != 0 && DateTime::ElapsedMillis() < ipv6_inhibited_until_;
-}
+bool NetworkPolicy::Ipv6Inhibited() const { return DateTime::ElapsedMillis() < ipv6_inhibited_until_; }
 
 std::vector<std::string> NetworkPolicy::GetServerList(SiteType site) {
   const int stack = NetworkService::GetInstance().LocalIpstack();
@@ -124,7 +121,7 @@ void NetworkPolicy::UpdateConnectStatus(const std::vector<ConnectResultContext>&
                    MoravelTools::SiteTypeDescription(result.site_type), ", update conn status done.");
     } else if (type == IpType::kIPv6) {
       ipv6_inhibited_until_ = DateTime::ElapsedMillis() + kIpv6Pause;
-      logger_.Info("[moravel] policy inhibit ipv6 for 12 hours, is_ipv6_inhibited=", 1);
+      logger_.Info("[moravel] policy inhibit ipv6 for 12 hours, is_ipv6_inhibited=1");
     }
   }
 }

@@ -54,7 +54,7 @@ class NetworkPolicy {
 
   const base::Logger logger_ = base::LoggerFactory::GetLogger("nolm.ryx");
   mutable std::mutex mutex_;
-  std::int64_t ipv6_inhibited_until_ = 0;  // steady milliseconds
+  std::int64_t ipv6_inhibited_until_ = 0;  // milliseconds, those of a device that sleeps too
   std::map<SiteType, SiteServerList> site_server_lists_;
 };
 

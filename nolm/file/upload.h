@@ -48,11 +48,7 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
   std::int64_t SizeOf(std::int32_t number) const;
 
   const SiteType site_ = task_->huge_upload ? SiteType::HugeUploadSite : SiteType::UploadSite;
-  struct Close {
-    void operator()(std::FILE* file) const { std::fclose(file); }
-  };
-
-  std::unique_ptr<std::FILE, Close> file_;
+  std::unique_ptr<std::FILE, base::Free<std::fclose>> file_;
   std::string upload_id_, media_id_;
   std::int64_t fragment_length_ = 0;
   std::int32_t fragments_ = 0, next_ = 0, acknowledged_ = 0;

@@ -112,7 +112,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   /// Whether the caller must start a thread for the next run.
   bool Begin();
   void Run();  // on that thread: this run, and those that follow it at once
-  void Stop();
+  void Disconnect();
   bool Follows();  // after a run, or in place of one that has no thread: whether there is another
 
   bool Send(std::string_view bytes, Task task);
@@ -200,7 +200,7 @@ bool LongLink::Worker::Follows() {
   return true;
 }
 
-void LongLink::Worker::Stop() {
+void LongLink::Worker::Disconnect() {
   std::lock_guard lock(mutex_);
   again_ = false;
   if (phase_ == Phase::kIdle) return;
@@ -632,7 +632,7 @@ void LongLink::MakeSureConnected() {
     worker_->Follows();  // the owner's time-out tells
 }
 
-void LongLink::Disconnect() { worker_->Stop(); }
+void LongLink::Disconnect() { worker_->Disconnect(); }
 bool LongLink::Send(std::string_view bytes, Task task) { return worker_->Send(bytes, std::move(task)); }
 bool LongLink::Stop(std::uint32_t task_id) { return worker_->Stop(task_id); }
 bool LongLink::IsReading() const { return worker_->IsReading(); }

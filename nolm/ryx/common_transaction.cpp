@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "nolm/ryx/date_time.h"
-#include "nolm/ryx/local_error.h"
 #include "nolm/ryx/message.h"
 #include "nolm/ryx/run_time_center.h"
 #include "nolm/ryx/setting.h"

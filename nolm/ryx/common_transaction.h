@@ -22,14 +22,12 @@ class BaseTransaction : public std::enable_shared_from_this<BaseTransaction> {
   virtual std::string GetTransTypeDescript() const = 0;           // the kind of job, for logs and statistics
   virtual void OnFinished(const base::ErrorResult& /*error*/) {}  // the job has failed
 
-  virtual service::TraceInterface::Dimensions StatDimensions() const {
-    return {};
-  }  // what its record has more
+  /// What the record of such a job has beside that of others.
+  virtual service::TraceInterface::Dimensions StatDimensions() const { return {}; }
 
   static std::string GenTransactionId();
   static const char* GetStatusDescript(BaseTransactionStatus status);
   BaseTransactionStatus status() const { return status_; }
-  BaseTransactionStatus previous_status() const { return previous_status_; }
 
   void UpdateLastRecvTime();         // something has come for the job: it is alive
   std::int64_t HasLossTime() const;  // milliseconds since then

@@ -10,8 +10,8 @@
 namespace nolm::ryx {
 
 struct FileUploadTask {
-  std::string file_path{};   // empty: `content` is uploaded
-  std::string content{};     // goes before the file when there are both
+  std::string file_path{};   // of what is uploaded, unless there is `content`
+  std::string content{};     // is uploaded in place of a file
   std::string biz_type{};    // required
   std::string task_id{};     // made when it is empty
   bool huge_upload = false;  // goes to a site for large files

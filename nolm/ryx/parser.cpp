@@ -1,6 +1,5 @@
 #include "nolm/ryx/parser.h"
 
-#include <algorithm>
 #include <utility>
 
 #include "nolm/base/text.h"
@@ -28,9 +27,8 @@ std::shared_ptr<Message> Parser::Parse(bool* error) {
     const auto end = bytes.find('\n', searched_);
     searched_ = end == bytes.npos ? bytes.size() : end + 1;
     if (!message_) head_ = 0;
-    *error = head_ + searched_ - begin_ > kMaxHeadSize && !Refuse("too long a head", bytes.substr(begin_));
-    if (*error) return nullptr;
-    if (end == bytes.npos) return nullptr;
+    if (head_ + searched_ - begin_ > kMaxHeadSize) *error = !Refuse("too long a head", bytes.substr(begin_));
+    if (*error || end == bytes.npos) return nullptr;
     const auto line = bytes.substr(begin_, end - begin_);
     head_ += line.size();
     begin_ = end + 1;

@@ -82,10 +82,4 @@ void AnswerHandler::OnSuccess(const std::shared_ptr<Request>& request,
   if (on_answer_ && !Read(request, response, on_answer_)) Refuse(request, response);
 }
 
-void RequestHandler<void>::OnSuccess(const std::shared_ptr<Request>& request,
-                                     const std::shared_ptr<Response>& response) {
-  AnswerHandler::OnSuccess(request, response);
-  if (on_success_) on_success_();
-}
-
 }  // namespace nolm::ryx

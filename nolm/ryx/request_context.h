@@ -102,7 +102,9 @@ class RequestHandler<void> final : public AnswerHandler {
  public:
   RequestHandler(std::function<void()> on_success, OnError on_failure)
       : AnswerHandler(nullptr, std::move(on_failure)), on_success_(std::move(on_success)) {}
-  void OnSuccess(const std::shared_ptr<Request>& request, const std::shared_ptr<Response>& response) override;
+  void OnSuccess(const std::shared_ptr<Request>&, const std::shared_ptr<Response>&) override {
+    if (on_success_) on_success_();
+  }
 
  private:
   const std::function<void()> on_success_;

@@ -126,7 +126,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int64_t connect_begin_time_ = 0, connect_end_time_ = 0, auth_begin_time_ = 0;
   std::int64_t last_recv_time_;  // any frame
   std::int64_t last_data_time_;  // one that is no heartbeat, either way
-  std::int64_t last_sign_ = 0;
+  std::int64_t last_sign_ = 0;   // this one by the clock of timers
 };
 
 }  // namespace nolm::ryx

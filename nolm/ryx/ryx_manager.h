@@ -25,7 +25,6 @@ class ConfigBase {
 /// Used by the thread that starts and ends the messaging engine. Its end stops the threads of the long link.
 class NolmConfig : public base::Singleton<NolmConfig> {
  public:
-  NolmConfig() = default;
   ~NolmConfig();
 
   /// Replaces what was there under the plug type; refuses the undefined one.

@@ -303,7 +303,7 @@ class UserAgentImpl final : public UserAgent, public std::enable_shared_from_thi
                 const Callbacks& callbacks,
                 bool (FileServiceInterface::*check)(const std::shared_ptr<Task>&, ErrorResult*),
                 void (FileServiceInterface::*start)(const std::shared_ptr<Task>&, const Callbacks&)) {
-    const std::string id = task ? base::Concat(base::Printable(task->task_id)) : "null";
+    const std::string id = task ? base::Printable(task->task_id) : "null";
     const auto setting = Setting::Get();
     const char* plug = GetConnPlugDescript(setting->file_connection_type);
     auto error = ErrorResultHelper::BuildLocalError(

@@ -6,6 +6,8 @@
 #include <string>
 #include <string_view>
 
+#include "nolm/base/tls.h"
+
 namespace nolm::ryx {
 
 /// A file that takes bytes at its end and gives them back from its beginning. It holds recorded speech:
@@ -25,11 +27,7 @@ class DataStream {
   std::int64_t remaining() const { return written_ - read_; }
 
  private:
-  struct CloseFile {
-    void operator()(std::FILE* file) const { std::fclose(file); }
-  };
-
-  std::unique_ptr<std::FILE, CloseFile> file_;
+  std::unique_ptr<std::FILE, base::Free<std::fclose>> file_;
   std::int64_t written_ = 0, read_ = 0;
 };
 
