@@ -6,16 +6,10 @@
 #include <span>
 #include <string>
 
+#include "nolm/base/free.h"
+
 namespace nolm::base {
 
-/// Lets a unique_ptr release what a C library made: std::unique_ptr<BIO, Free<BIO_free>>.
-template <auto kFunction>
-struct Free {
-  template <class T>
-  void operator()(T* object) const {
-    kFunction(object);
-  }
-};
 using SslCtx = std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>>;
 using Ssl = std::unique_ptr<SSL, Free<SSL_free>>;
 

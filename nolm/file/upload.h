@@ -7,7 +7,7 @@
 #include <memory>
 #include <string>
 
-#include "nolm/base/tls.h"
+#include "nolm/base/free.h"
 #include "nolm/file/file_transaction.h"
 
 namespace nolm::ryx {

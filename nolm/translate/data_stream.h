@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "nolm/base/tls.h"
+#include "nolm/base/free.h"
 
 namespace nolm::ryx {
 

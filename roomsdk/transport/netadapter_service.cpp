@@ -7,7 +7,7 @@
 #include <cstring>
 #include <memory>
 
-#include "nolm/base/tls.h"
+#include "nolm/base/free.h"
 
 namespace netadapter_service {
 namespace {
