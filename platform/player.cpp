@@ -1,7 +1,6 @@
 #include "platform/player.h"
 
 #include <algorithm>
-#include <mutex>
 #include <utility>
 
 #include "nolm/base/registry.h"
@@ -39,12 +38,8 @@ std::chrono::steady_clock::time_point Now() {
   return std::chrono::steady_clock::now() + milliseconds(passed_time);
 }
 
-struct Log {
-  std::mutex mutex;
-  std::shared_ptr<const QoroPlayer::LogCallback> callback;
-};
-Log& TheLog() {
-  static auto* const log = new Log;
+auto& TheLog() {
+  static auto* const log = new Property<QoroPlayer::LogCallback>;
   return *log;
 }
 
@@ -57,9 +52,7 @@ void PassMediaTime(milliseconds time) { passed_time += time.count(); }
 BrenvoDelegate::~BrenvoDelegate() = default;
 
 void QoroPlayer::setLogCallbackInfo(unsigned /*level*/, LogCallback callback) {
-  auto next = std::make_shared<const LogCallback>(std::move(callback));
-  const std::lock_guard lock(TheLog().mutex);
-  TheLog().callback.swap(next);
+  TheLog() = std::move(callback);
 }
 
 // ---- Operations ----
@@ -238,14 +231,9 @@ void QoroPlayer::TellPosition() {
 
 void QoroPlayer::Fail(const BrenvoErrorModel& error) {
   Enter(BrenvoDelegate::kFailed);
-  std::shared_ptr<const LogCallback> log;
-  {
-    const std::lock_guard lock(TheLog().mutex);
-    log = TheLog().callback;
-  }
   // The address's query may hold an access key.
-  if (log && *log)
-    (*log)(16, nolm::base::Concat(address_.substr(0, address_.find('?')), ": ", error.message));
+  if (const auto log = TheLog()())
+    log(16, nolm::base::Concat(address_.substr(0, address_.find('?')), ": ", error.message));
   Tell(&BrenvoDelegate::onError, error);
 }
 

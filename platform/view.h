@@ -1,7 +1,6 @@
 // Views and controls: what a window would show, and what its user does there. Nothing is drawn here; a host
 // that has a window draws the tree and passes on the touches.
 #pragma once
-#include <cstdint>
 #include <functional>
 #include <memory>
 #include <mutex>
@@ -204,7 +203,7 @@ class Slider : public View {
 struct VolumeView : View {
   explicit VolumeView(Rect frame = {});
 
-  Property<bool> shows_slider{true}, shows_route_button{true};
+  Property<bool> shows_route_button{true};
 };
 
 }  // namespace platform

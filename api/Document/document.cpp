@@ -1,7 +1,5 @@
 #include "api/Document/document.h"
 
-#include <algorithm>
-
 #include "platform/json.h"
 #include "roomsdk/network/doc.h"
 
