@@ -742,7 +742,6 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
     std::this_thread::sleep_for(300ms);  // long enough to read along
     return platform::ParseJson(answer.body).value_or(Value());
   };
-  service.SetAnswer("/r/CloudConfig/getQloxConfig", {});  // no log service to report to
   const auto alice = [&](const std::string& line) {
     console.Print("> " + line);
     console.Run(line);
@@ -798,12 +797,12 @@ int main(int argc, char** argv) {
   if (problem.empty() && options.demo) {
     service.emplace();
     long_link.emplace(&*service);
-    long_link->SetAnswer("/r/Adaptor/CloudConfig/getQloxConfig", {"\x80"});
     if (options.closed) service->Disturb("/reg", room_service::Reply::kLose, INT_MAX);
     std::string folder = (std::filesystem::temp_directory_path() / "halvern-demo-XXXXXX").string();
     if (!mkdtemp(folder.data())) problem = "no temporary folder";
-    options = {true,       options.closed, options.json, {},      {},      "demo",
-               "demo-key", "demo-device",  folder,       "alice", "token", "refresh"};
+    options.app_id = "demo", options.app_key = "demo-key", options.device = "demo-device";
+    options.data = folder, options.user = "alice";
+    options.access_token = "token", options.refresh_token = "refresh";
     SetDeployment(service->deployment());
   } else if (problem.empty()) {
     problem = SetService(options);

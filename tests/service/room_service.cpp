@@ -1,5 +1,4 @@
-// One thread serves all connections: it polls, and holds the lock while it works. Endpoint discovery and the
-// link share a port, since the first byte tells them apart.
+// Endpoint discovery and the link share a port, since the first byte tells them apart.
 #include "tests/service/room_service.h"
 
 #include <atomic>
