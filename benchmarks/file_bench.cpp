@@ -26,7 +26,7 @@ void MakeFile() {
   for (std::int64_t i = 0; i < kSize / FileStore::kPart; ++i) file << FileStore::Part(i);
 }
 
-/// In MB: what the process has now, or had at the most since the last call with "5".
+/// In MB: what the process has now ("VmRSS:"), or had at the most since a 5 went to clear_refs ("VmHWM:").
 double Memory(const std::string& field) {
   std::ifstream status("/proc/self/status");
   for (std::string line; std::getline(status, line);)
