@@ -254,6 +254,7 @@ TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
   EXPECT_FALSE(owner->Heard("disconnect")) << "its answers may be there";
   server.is_read = true;
   EXPECT_TRUE(Eventually([&] { return owner->Heard("disconnect") && Seen("/reg") == 2; }));
+  agent = nullptr;  // its pings would still ask for `answers`
   DisasterStrategy::GetInstance().heartbeat_interval = 42000;
 }
 
