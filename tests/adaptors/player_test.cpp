@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstdlib>
 #include <future>
 
 #include "platform/notification_center.h"
@@ -339,12 +340,18 @@ TEST_F(ControlViewTest, ThePlayButtonShowsWhatThePlayerSays) {
   EXPECT_FALSE(button->selected());
 }
 
-// One class of a library may be the host's, and another one its own.
+// One class of a library may be the host's, and another one its own. A process of its own hasn't loaded the
+// library yet.
 TEST(PlayerLibraryTest, LeavesTheHostsClassInPlace) {
-  const auto own = MakeObject({});
-  RegisterClass("TEQOLivePlayerEngineWrapper", own);
-  EXPECT_TRUE(FindClass("TEQOVodPlayerEngineWrapper"));
-  EXPECT_EQ(FindClass("TEQOLivePlayerEngineWrapper"), own);
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto load = [] {
+    const auto own = MakeObject({});
+    RegisterClass("TEQOLivePlayerEngineWrapper", own);
+    EXPECT_TRUE(FindClass("TEQOVodPlayerEngineWrapper"));
+    EXPECT_EQ(FindClass("TEQOLivePlayerEngineWrapper"), own);
+    std::_Exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(load(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

@@ -9,19 +9,21 @@
 #include "platform/object.h"
 #include "tests/support/journal.h"
 
-/// Takes the place of a class. What its objects are asked is written down, with the arguments in JSON
-/// ("setLowDelay: [true]"), and answered as the table says. It outlives its objects.
+/// Takes the place of a class until it goes. What its objects are asked is written down, with the arguments
+/// in JSON ("setLowDelay: [true]"), and answered as the table says. It outlives its objects.
 class Engine {
  public:
   using Answers = std::map<std::string, platform::Value>;  // by operation
 
-  Engine(const std::string& class_name, const std::string& create, const Answers& answers) {
+  Engine(const std::string& class_name, const std::string& create, const Answers& answers)
+      : class_name_(class_name), before_(platform::FindClass(class_name)) {
     platform::RegisterClass(class_name,
                             platform::MakeObject({{create, [this, create, answers](auto& arguments) {
                                                      Write(create, arguments);
                                                      return platform::Value(MakeObject(answers));
                                                    }}}));
   }
+  ~Engine() { platform::RegisterClass(class_name_, before_); }
 
   /// Tells the delegate that was set last.
   template <class... Args>
@@ -52,5 +54,7 @@ class Engine {
     return platform::MakeObject(std::move(operations));
   }
 
+  const std::string class_name_;
+  const std::shared_ptr<platform::Object> before_;
   TEQOAtomic<std::weak_ptr<platform::Object>> delegate_;
 };

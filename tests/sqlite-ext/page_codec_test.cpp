@@ -416,6 +416,8 @@ TEST_F(PageCodec, BecomesTheDefaultWhenTheHostAsks) {
   Fill(kKey, 10);
   Database db("file:" + path + "?hexkey=30313233343536373839616263646566", nullptr);
   EXPECT_EQ(db("SELECT count(*) FROM t; PRAGMA temp_store"), "10 2 ");
+  sqlite3_vfs_register(sqlite3_vfs_find("unix"), true);
+  sqlite3_reset_auto_extension();
 }
 
 }  // namespace

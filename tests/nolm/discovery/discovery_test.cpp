@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <future>
 #include <set>
 
@@ -70,7 +71,10 @@ struct CacheTest : testing::Test {
     DateTime::SetSource([] { return DateTime::Reading{seconds * 1'000'000'000, seconds * 1'000'000'000}; });
     Setting::Update([this](Setting& setting) { setting.root_path = folder.path; });
   }
-  ~CacheTest() override { DateTime::SetSource(nullptr); }
+  ~CacheTest() override {
+    DateTime::SetSource(nullptr);
+    Setting::Reset();
+  }
 
   static ErrorResult Take(MoravelCache& cache, const std::string& answer, bool save = true) {
     std::string error;
@@ -206,11 +210,13 @@ struct Host : MoravelDelegate {
 
 struct ServiceTest : testing::Test {
   ServiceTest() {
-    Setting::Reset();
     Configure();
     NolmConfig::GetInstance()->Setup();
   }
-  ~ServiceTest() override { NolmConfig::Destroy(); }
+  ~ServiceTest() override {
+    NolmConfig::Destroy();
+    Setting::Reset();
+  }
 
   void Configure() {
     Setting::Update([this](Setting& setting) {
@@ -369,7 +375,7 @@ TEST_F(ServiceTest, AnAgentFindsItsServer) {
 
 // ---- A connection that asks it ----
 
-TEST(Discovery, AConnectionTriesWhatWasFoundAndTellsHowItWent) {
+void ConnectThroughAService() {
   struct Known : MoravelService {  // what a connection asks and tells
     void Init() override { journal.Add("init"); }
     void Shutdown() override { journal.Add("shutdown"); }
@@ -395,8 +401,6 @@ TEST(Discovery, AConnectionTriesWhatWasFoundAndTellsHowItWent) {
     setting.enable_moravel = true;
     setting.moravel_service_factory = [known] { return known; };
   });
-  if (GetRyxManager()->GetMoravelService() != known)
-    GTEST_SKIP() << "a process has one such service, and another test's was first";
   const auto owner = std::make_shared<Owner>();
   const auto agent = CreateUserAgent("");
   agent->set_delegate(owner);
@@ -405,6 +409,16 @@ TEST(Discovery, AConnectionTriesWhatWasFoundAndTellsHowItWent) {
   EXPECT_TRUE(Eventually([&] { return outcomes->text() == "200 x"; }));
   EXPECT_EQ(known->journal.Lines(),
             (std::vector<std::string>{"init", "servers of 1", "0 bad", "servers of 1", "1 good"}));
+}
+
+// A process has one such service, and the other tests have theirs.
+TEST(Discovery, AConnectionTriesWhatWasFoundAndTellsHowItWent) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto connect = [] {
+    ConnectThroughAService();
+    std::_Exit(testing::Test::HasFailure());
+  };
+  EXPECT_EXIT(connect(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace
