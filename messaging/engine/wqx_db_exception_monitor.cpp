@@ -89,7 +89,7 @@ bool WQXDBExceptionMonitor::IsRetryNecessary(const DBError& error) {
 
 std::optional<WQXError> WQXDBExceptionMonitor::OpenWithRetries(const Open& open) {
   while (const auto error = open(folder_->path())) {
-    WQXError told = {0, 104, "", "", "", ""};
+    WQXError told = {0, 104};
     ToWQXError(*error, &told);
     told.developerMessage = error->message;
     if (!IsRetryNecessary(*error)) return told;

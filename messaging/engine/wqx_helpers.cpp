@@ -18,7 +18,7 @@ std::int32_t ConvertNolmErrorCode(std::int32_t code) {
 }  // namespace
 
 WQXError WQXErrorHelper::ConvertToWQXErrorFromNolmError(const nolm::base::ErrorResult* error) {
-  if (!error) return {0, 3, "", "", "", ""};
+  if (!error) return {0, 3};
   std::int32_t code;
   if (!nolm::base::ParseInt(error->code, &code)) code = 100010;
   return {error->local ? 0 : 1,  error->local ? ConvertNolmErrorCode(code) : code,

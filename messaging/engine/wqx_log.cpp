@@ -13,9 +13,7 @@
 
 namespace {
 
-using nolm::base::Logger;
 using nolm::base::LoggerFactory;
-using nolm::base::LogLevel;
 using tessmar::wqx::WQXLogLevel;
 
 struct Sink {

@@ -1,5 +1,7 @@
 #include "messaging/engine/wqx_setting_service_ex.h"
 
+#include "nolm/base/deployment.h"
+
 namespace tessmar::wqx {
 
 using zunaloop::kError;

@@ -5,7 +5,6 @@
 #include <vector>
 
 #include "messaging/engine/settings_holder.h"
-#include "nolm/base/deployment.h"
 
 namespace tessmar::wqx {
 

@@ -1,7 +1,6 @@
 // Telemetry by web tracking: batches of records as compressed JSON, without credentials.
 #pragma once
 #include <chrono>
-#include <cstdint>
 #include <memory>
 
 #include "roomsdk/monitorhub/monitor_hub.h"

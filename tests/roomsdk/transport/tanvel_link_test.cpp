@@ -9,10 +9,8 @@
 #include <unistd.h>
 
 #include <condition_variable>
-#include <filesystem>
 #include <future>
 #include <map>
-#include <set>
 #include <thread>
 
 #include "messaging/loop/log_message.h"
