@@ -162,6 +162,14 @@ int SemiFullSync(IndexedConnection& connection) {
   return SQLITE_OK;
 }
 
+int Switch(sqlite3* db, int mask, bool set) {
+  return With(db, [&](IndexedConnection& connection) {
+    connection.SetFlags(set ? connection.flags() | mask : connection.flags() & ~mask);
+    if (mask == IndexedConnection::kFiresNoTriggers) connection.bounds.clear();
+    return SQLITE_OK;
+  });
+}
+
 }  // namespace
 
 int sqlite3_fts5_async_init(sqlite3* db, const sqlite3_fts5_async_config* config) {
@@ -235,21 +243,8 @@ int sqlite3_fts5_set_lower_bound_discard(sqlite3* db, const char* table, const c
 
 int sqlite3_fts5_semi_fullsync(sqlite3* db) { return With(db, SemiFullSync); }
 
-int sqlite3_fts5_trigger_disable(sqlite3* db, int mask) {
-  return With(db, [&](IndexedConnection& connection) {
-    connection.SetFlags(connection.flags() | mask);
-    if (mask == IndexedConnection::kFiresNoTriggers) connection.bounds.clear();
-    return SQLITE_OK;
-  });
-}
-
-int sqlite3_fts5_trigger_enable(sqlite3* db, int mask) {
-  return With(db, [&](IndexedConnection& connection) {
-    connection.SetFlags(connection.flags() & ~mask);
-    if (mask == IndexedConnection::kFiresNoTriggers) connection.bounds.clear();
-    return SQLITE_OK;
-  });
-}
+int sqlite3_fts5_trigger_disable(sqlite3* db, int mask) { return Switch(db, mask, true); }
+int sqlite3_fts5_trigger_enable(sqlite3* db, int mask) { return Switch(db, mask, false); }
 
 int sqlite3_get_max_rowid(sqlite3* db, const char* table, sqlite3_int64* rowid) {
   const std::string sql = Concat("select max(rowid) from main.", Identifier(table), ';');

@@ -51,8 +51,12 @@ int Rewrite(sqlite3* db, PageKeys& keys, std::shared_ptr<const PageCipher> key) 
   if (code == SQLITE_OK) code = Copy(db, scratch, [](bool) {});
   if (code == SQLITE_OK) {
     keys.write = key;
-    code = Copy(scratch, db,
-                [&](bool done) { (done ? keys.read : keys.write) = done ? keys.write : keys.read; });
+    code = Copy(scratch, db, [&](bool done) {
+      if (done)
+        keys.read = keys.write;
+      else
+        keys.write = keys.read;
+    });
     // The last thing that can fail is to make sure of a change that has taken effect already.
     if (code != SQLITE_OK && Execute(db, "PRAGMA main.schema_version") == SQLITE_NOTADB) {
       keys.read = keys.write = std::move(key);
