@@ -2,10 +2,10 @@
 #include <future>
 
 #include "api/Utilities/delegate_slot.h"
-#include "platform/queue.h"
 #include "platform/rtc_engine.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
+#include "tests/support/main_queue.h"
 
 namespace {
 
@@ -197,7 +197,7 @@ TEST_F(ApiTest, AHostFreesWhatItsCallbacksUseRightBehindTheRelease) {
     for (int i = 0; i < 5; ++i) rtc->leaveChannel(true);  // each waits for the one before
     engine.release();
     book = nullptr;
-    for (int step = 0; step < 10; ++step) halvern::WaitFor(platform::MainQueue());  // for what comes too late
+    WaitForMainQueue(10);  // for what comes too late
   }
 }
 
