@@ -55,7 +55,7 @@ int WQXSyncServiceImpl::Open(const std::string& folder, const std::string& key,
     const auto bytes = files->Read(name);
     const int problem = errno;
     // Only without a file is the topic at its beginning. Else everything would be sent again.
-    if (!bytes && files->Exists(name)) error = problem;
+    if (!bytes && problem != ENOENT && files->Exists(name)) error = problem;
     in_files[name] = bytes.value_or("");
   }
   if (error != 0) {
