@@ -223,22 +223,19 @@ void SyncPlusBizChannelPool::HandOverUnstored(std::vector<SyncDataObject> object
   push_->open = parts.size();
   push_->then = std::move(then);
   for (auto& [biz_type, part] : parts)
-    channels_[biz_type].unstored = std::make_shared<const std::vector<SyncDataObject>>(std::move(part));
+    push_->waiting[biz_type] = std::make_shared<const std::vector<SyncDataObject>>(std::move(part));
   PostTo(
       *user_->sync, weak_from_this(),
       [push = push_](auto& self) {
-        const bool waits = std::any_of(self.channels_.begin(), self.channels_.end(),
-                                       [](const auto& entry) { return entry.second.unstored != nullptr; });
-        if (push == self.push_ && waits) self.End(*push, false);
+        if (!push->waiting.empty()) self.End(*push, false);
       },
       user_->options.answer_timeout);
   Wake();
 }
 
-void SyncPlusBizChannelPool::Close(std::vector<std::future<void>>& answers) {
+std::future<void> SyncPlusBizChannelPool::Close() {
   closed_ = true;
-  for (const auto& [biz_type, channel] : channels_)
-    if (const auto answer = channel.answer.lock()) answers.push_back(answer->get_future());
+  return std::exchange(answers_, nullptr)->get_future();
 }
 
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
@@ -262,15 +259,14 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
     channel.package = std::make_shared<const std::vector<SyncDataObject>>(std::move(*objects));
   } else {
     // What can't be read for so long holds nobody back: the next push asks for it again.
-    channel.package = std::exchange(channel.unstored, nullptr);
-    if (!channel.package) return;
+    const auto part = push_->waiting.extract(biz_type);
+    if (!part) return;
+    channel.package = part.mapped();
     channel.push = push_;
-    PostTo(
-        *user_->sync, weak_from_this(),
-        [biz_type, push = push_](auto& self) {
-          if (self.channels_[biz_type].push == push) self.End(*push, false);
-        },
-        user_->options.answer_timeout);
+    if (push_->waiting.empty())  // now only its handlers can keep the service waiting
+      PostTo(
+          *user_->sync, weak_from_this(), [push = push_](auto& self) { self.End(*push, false); },
+          user_->options.answer_timeout);
   }
   HandOver(biz_type, 0);
 }
@@ -290,13 +286,10 @@ void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
 
 // Without receivers nobody is asked, and the package stays where it is: a stored one for the next time.
 void SyncPlusBizChannelPool::Ask(std::int32_t biz_type, Question question, Report then) {
-  Channel& channel = channels_[biz_type];
-  const auto answer = std::make_shared<std::promise<void>>();
-  channel.answer = answer;
-  const Report report = [=, sync = user_->sync, weak = weak_from_this()](bool yes) {
-    PostTo(*sync, weak, [then, yes, answer](auto&) { then(yes); });
+  const Report report = [then, sync = user_->sync, weak = weak_from_this(), open = answers_](bool yes) {
+    PostTo(*sync, weak, [then, yes, open](auto&) { then(yes); });
   };
-  Call(user_, [question, report, package = channel.package](const SyncReceivers& receivers) {
+  Call(user_, [question, report, package = channels_[biz_type].package](const SyncReceivers& receivers) {
     question(receivers, *package, report);
   });
 }
@@ -346,7 +339,7 @@ void SyncPlusBizChannelPool::Finish(std::int32_t biz_type, bool taken) {
 void SyncPlusBizChannelPool::End(Push& push, bool taken) {
   if (push.ended || (taken && --push.open > 0)) return;
   push.ended = true;
-  for (auto& [biz_type, channel] : channels_) channel.unstored = nullptr;
+  push.waiting.clear();
   std::exchange(push.then, nullptr)(taken);
 }
 
@@ -360,8 +353,8 @@ void SyncPlusBizChannelPool::CheckAwaited() {
   const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
     const Channel& channel = entry.second;
     const bool reads_again = channel.unread > 0 && channel.unread <= user_->options.max_retry_count;
-    const bool is_stored = channel.package && !channel.push;
-    return reads_again || (is_stored && channel.package->front()._id <= awaited_row_);
+    // Behind what couldn't be stored there may be more in the store by now.
+    return reads_again || (channel.package && (channel.push || channel.package->front()._id <= awaited_row_));
   });
   if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
 }

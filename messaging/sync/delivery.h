@@ -90,28 +90,30 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
 
   /// Something may have come into the store.
   void Wake();
-  /// Hands over a push that couldn't be stored, behind all that is, and tells once whether everything was
-  /// taken. When somebody refuses it or is silent for too long, or its turn doesn't come in time, it wasn't,
-  /// and what still waits is dropped. One push after the other.
+  /// Hands over a push that couldn't be stored, each object behind all that is stored of its business type,
+  /// and tells once whether everything was taken. When somebody refuses it or is silent for too long, or the
+  /// turn of a part doesn't come in time, it wasn't, and what still waits is dropped. One push after the
+  /// other.
   void HandOverUnstored(std::vector<SyncDataObject> objects, std::function<void(bool taken)> then);
   /// Calls `then` when everything up to this row was taken. Takes the place of what was to be called before.
   void WhenTaken(std::int64_t row, std::function<void()> then);
-  /// Begins nothing new, and adds the answers that handlers still owe.
-  void Close(std::vector<std::future<void>>& answers);
+  /// Begins nothing new. What it returns is ready when nobody who has been given something owes an answer.
+  std::future<void> Close();
 
  private:
+  // One that couldn't be stored. Its parts wait here until the store has nothing more of their business type,
+  // and are packages like any other from then on, except that nobody gets them twice.
   struct Push {
-    std::size_t open = 0;  // so many business types still have to take their part
+    std::map<std::int32_t, Package> waiting;  // by business type
+    std::size_t open = 0;                     // so many parts still have to be taken
     std::function<void(bool taken)> then;
-    std::atomic<bool> ended = false;
+    std::atomic<bool> ended = false;  // and answered, though handlers may still be at it
   };
   struct Channel {
-    std::int64_t last = 0;                     // everything up to this row was taken since the start
-    Package package;                           // under way, or waiting for its next try
-    std::shared_ptr<Push> push;                // waits for the package, which couldn't be stored
-    Package unstored;                          // comes when the store has nothing more
-    std::weak_ptr<std::promise<void>> answer;  // lives while somebody has to give one
-    int unread = 0;                            // so often in a row the store couldn't tell what comes next
+    std::int64_t last = 0;       // everything up to this row was taken since the start
+    Package package;             // under way, or waiting for its next try
+    std::shared_ptr<Push> push;  // that the package is a part of, unless it is stored
+    int unread = 0;              // so often in a row the store couldn't tell what comes next
   };
   using Report = std::function<void(bool yes)>;
   using Question = std::function<void(const SyncReceivers& receivers,
@@ -132,8 +134,10 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
   const std::shared_ptr<const SyncUser> user_;
   const std::shared_ptr<SyncPlusDatabaseImpl> store_;
   const std::function<void(const Package& package)> on_taken_;
-  std::map<std::int32_t, Channel> channels_;  // by business type
-  std::shared_ptr<Push> push_;                // the last one that couldn't be stored
+  std::map<std::int32_t, Channel> channels_;               // by business type
+  std::shared_ptr<Push> push_ = std::make_shared<Push>();  // the last one that couldn't be stored
+  // Every question that is still to be answered holds it.
+  std::shared_ptr<std::promise<void>> answers_ = std::make_shared<std::promise<void>>();
   std::int64_t awaited_row_ = 0;
   std::function<void()> when_taken_;
   std::vector<std::int64_t> delays_;  // from the push to the handlers, in milliseconds

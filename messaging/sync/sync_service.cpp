@@ -103,7 +103,7 @@ void WQXSyncServiceImpl::Close() {
   };
   std::vector<std::future<void>> answers;
   run(*user_->sync, [&] {
-    for (const auto& channel : channels_) channel->Close(answers);
+    for (const auto& channel : channels_) answers.push_back(channel->Close());
   }).wait();
   answers.push_back(run(*user_->calls, [] {}));  // behind whoever is just being called
   const auto patience = std::chrono::steady_clock::now() + user_->options.close_timeout;

@@ -51,10 +51,10 @@ SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types
   parts_.points->Add(topic_, point_);
 }
 
-void SyncPlusTopicChannel::Close(std::vector<std::future<void>>& answers) {
+std::future<void> SyncPlusTopicChannel::Close() {
   closed_ = true;
   waiting_.clear();
-  pool_->Close(answers);
+  return pool_->Close();
 }
 
 // ---- One push after the other ----

@@ -38,9 +38,9 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
 
   void Run() { pool_->Wake(); }  // the user is there: what waits in the store is delivered
   void Push(SyncPush push);
-  /// Takes nothing more, and adds the answers that handlers still owe. They count for as long as the channel
-  /// is there.
-  void Close(std::vector<std::future<void>>& answers);
+  /// Takes nothing more. What it returns is ready when no handler owes an answer. Answers count for as long
+  /// as the channel is there.
+  std::future<void> Close();
   /// Brings the disk up to date. What it refuses is tried again with each push, and after a while.
   void Settle();
 

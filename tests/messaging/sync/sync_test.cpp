@@ -548,6 +548,28 @@ TEST_F(Sync, LivesOnWhenTheDiskFails) {
   heard.With("a 6", 1);  // though nothing more is pushed
 }
 
+// The service has been told that nobody took it, but its handler is still at it.
+TEST_F(Sync, EndsNoSyncBeforeAHandlerIsThroughWithWhatCouldNotBeStored) {
+  std::vector<Handler::Ack> kept;
+  const auto handler = Add("a", 70, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
+  receivers->AddSyncTopicEventListener("synca", handler);
+  SyncOptions options;
+  options.answer_timeout = 50ms;
+  Session session(user.path, service, receivers, options);
+  {
+    const FullDisk full;
+    do EXPECT_EQ(service->Push(Make(1, 1, true)).get(), 500);
+    while (heard.Count("a 1") == 0);  // its time may be over before the handler is called
+  }
+  EXPECT_EQ(service->Push(Make(1, 2)).get(), 200);
+  EXPECT_EQ(service->Push(Make(1, 2)).get(), 200) << "behind the end, if there was one";
+  kept.front()->OnSuccess();
+  heard.With("a 1 2", 1);
+  kept.back()->OnSuccess();
+  heard.With("a end 0", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a start", "a 1", "a 1 2", "a end 0"}));
+}
+
 TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
   {
     Session session(user.path, service, nullptr);  // the user is about to leave
