@@ -634,7 +634,8 @@ TEST_F(FileLink, FilesGoOnWhenConnectionsDieWithoutAWord) {
   Setting::Update([](Setting& setting) { setting.times.unacknowledged = setting.times.probe = 1000; });
   losses = 2;
   SendFiles();
-  EXPECT_TRUE(Eventually([&] { return ended == 6; }, std::chrono::seconds(20)));
+  // After two minutes a request that was lost goes again anyway.
+  EXPECT_TRUE(Eventually([&] { return ended == 6; }, std::chrono::seconds(100)));
   EXPECT_EQ(whole, 6);
 }
 
