@@ -34,7 +34,6 @@ class Logger {
     mark_ = std::move(mark);
     return *this;
   }
-  const std::string& unique_mark() const { return mark_; }
 
   bool Admits(LogLevel level) const { return core_ && level >= core_->level; }
 

@@ -24,8 +24,8 @@ class UploadQueue {
     return {uploads_.data(), std::min<std::size_t>(uploads_.size(), 3)};
   }
 
-  std::vector<std::shared_ptr<Upload>>
-      uploads_;  // first those that run, and of them whoever has waited longest
+  // First those that run, and of them whoever has waited longest.
+  std::vector<std::shared_ptr<Upload>> uploads_;
 };
 
 }  // namespace nolm::ryx

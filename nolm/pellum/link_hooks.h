@@ -24,8 +24,8 @@ struct LinkSceneProfile {
 /// is held.
 struct LinkHooks {
   std::function<void(const ConnectProfile& profile)> ReportConnectSucceedProfile;
-  std::function<void(const ConnectProfile& profile)>
-      ReportEndConnectProfile;  // of every run, also a failed one
+  /// Of every run, also a failed one.
+  std::function<void(const ConnectProfile& profile)> ReportEndConnectProfile;
   std::function<void(const DnsProfile& profile)> ReportDnsProfile;
   std::function<void(const TaskProfile& profile)> ReportTaskProfile;  // it has left for the peer, or is lost
   std::function<void(const LinkSceneProfile& profile)> LinkSceneReport;

@@ -54,7 +54,7 @@ class AbstractConnection {
   virtual void Disconnect() = 0;
   virtual void Shutdown() = 0;
   virtual bool CanConnect() { return true; }
-  /// The server has taken the user in. One that a run ends without is tried last from then on.
+  /// The server has taken the user in. When a run ends without that, its server is tried last from then on.
   virtual void Registered() {}
   virtual void SetServerList(const std::vector<std::string>& /*servers*/) {}
   virtual std::vector<std::string> ServerList() { return {}; }

@@ -49,8 +49,7 @@ bool EventLoop::QueueTask(Task task) {
 }
 
 std::int64_t EventLoop::AddTimer(std::int64_t milliseconds, Task callback) {
-  constexpr std::int64_t kNever =
-      1'000'000'000'000;  // in thirty years; much more can't be counted in nanoseconds
+  constexpr std::int64_t kNever = 1'000'000'000'000;  // in 30 years; nanoseconds can't count much more
   const std::chrono::milliseconds delay(std::clamp<std::int64_t>(milliseconds, 0, kNever));
   const auto fire = [this, callback = std::move(callback)] {
     if (running_) callback();

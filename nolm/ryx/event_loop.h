@@ -56,7 +56,6 @@ class EventLoop {
   bool RemoveTimer(std::int64_t id);  // false when it has fired or never was
 
   bool IsCurrentThread() const { return queue_->OnThisThread(); }
-  const std::string& name() const { return name_; }
 
  private:
   const std::string name_;

@@ -57,11 +57,10 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
   if (!IsTime(server_time)) return;
   std::unique_lock lock(mutex_);
   if (rt_cost >= rt_cost_ && rt_cost >= 1000 && rt_cost_ != 0) return;
-  local_timestamp_ = DateTime::CurrentMillis();
   service_time_ = server_time + rt_cost / 2;
   sys_start_timestamp_ = DateTime::ElapsedMillis();
   rt_cost_ = rt_cost;
-  const RuntimeCache cache{local_timestamp_, rt_cost_, service_time_};
+  const RuntimeCache cache{DateTime::CurrentMillis(), rt_cost_, service_time_};
   lock.unlock();
 
   logger_.Info("sync service_time=", cache.service_time.value, ", local_time=", cache.local_timestamp.value,
@@ -77,15 +76,15 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
 }
 
 void RunTimeCenter::LoadLocalSetting() {
-  local_timestamp_ = service_time_ = DateTime::CurrentMillis();
+  service_time_ = DateTime::CurrentMillis();
   sys_start_timestamp_ = DateTime::ElapsedMillis();
   rt_cost_ = 0;
   if (const auto cache = ReadCache(CacheFile())) {
     rt_cost_ = cache->rt_cost.value;
-    service_time_ = local_timestamp_ + Difference(*cache);
+    service_time_ += Difference(*cache);
   } else {
     logger_.Warn("runtime-center load local-setting failure, will use local_timestamp, local_timestamp",
-                 local_timestamp_);
+                 service_time_);
   }
 }
 

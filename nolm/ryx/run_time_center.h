@@ -33,7 +33,6 @@ class RunTimeCenter {
   std::mutex mutex_;
   // All in milliseconds, as they were when the estimate was made.
   std::int64_t service_time_ = 0;  // 0: there is none yet
-  std::int64_t local_timestamp_ = 0;
   std::int64_t sys_start_timestamp_ = 0;
   std::int64_t rt_cost_ = 0;
 };

@@ -52,8 +52,8 @@ struct Setting {
   bool enable_ipv6 = false;
   bool close_master_connection = false;  // the master connection then never connects by itself
   std::string root_path;                 // folder for the files of the long link
-  std::vector<std::string> direct_callback_uris = {
-      "/reg"};                                       // their outcomes come on the session loop at once
+  /// Their outcomes come on the session loop at once.
+  std::vector<std::string> direct_callback_uris = {"/reg"};
   std::map<std::string, std::string> cache_headers;  // every connection sends them until it is registered
 
   std::map<ConnectionPlugType, ConnectionFactory> conn_factories;

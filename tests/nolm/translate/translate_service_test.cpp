@@ -21,8 +21,7 @@ using base::Concat;
 using base::ErrorResult;
 using namespace std::string_literals;
 
-constexpr char kPre[] = "/r/RealTimeSpeechTranslate/pre", kFrag[] = "/r/RealTimeSpeechTranslate/frag",
-               kCommit[] = "/r/RealTimeSpeechTranslate/commit";
+constexpr char kPre[] = "/r/RealTimeSpeechTranslate/pre", kFrag[] = "/r/RealTimeSpeechTranslate/frag";
 const std::string kStream = "\x83\x01\xa1S\x02\xa2up\x03\x04"s;  // stream "S", sticky "up", fragments of 4
 
 /// The body of a push for the stream "S".
