@@ -23,6 +23,7 @@ class RtcTest : public testing::Test {
   void SetUp() override { ASSERT_TRUE(engine); }
   ~RtcTest() override {
     if (engine) engine->Call("destroyEngine");
+    ChangeRtcConference("c", [](RtcConference& conference) { conference = {}; });
   }
 
   static std::shared_ptr<Object> Create(const std::shared_ptr<Object>& delegate) {
