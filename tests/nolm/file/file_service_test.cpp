@@ -126,8 +126,9 @@ class FileService : public testing::Test {
     std::lock_guard lock(mutex);
     return asked.at(index);
   }
-  /// No further request comes of what was answered.
+  /// No request comes beyond these.
   void ExpectNoMore(std::size_t known) {
+    Eventually([&] { return count() >= known; }, std::chrono::seconds(20));
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     EXPECT_EQ(count(), known);
   }

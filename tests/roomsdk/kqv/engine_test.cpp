@@ -572,6 +572,7 @@ TEST_F(Engine, NeverWaitsForAListenerThatWaitsForIt) {
     const auto listener = std::make_shared<AuthJournal>(journal_);
     listener->in_every_event = [&, waits = std::make_shared<std::atomic<bool>>(true)] {
       if (!waits->exchange(false)) return;
+      journal_.Add("waits");
       std::this_thread::sleep_for(200ms);  // now the backend changes, or the engine ends
       std::promise<void> made;
       engine->CreateKQVManager(
@@ -581,11 +582,7 @@ TEST_F(Engine, NeverWaitsForAListenerThatWaitsForIt) {
     };
     auth->AddListener(listener);
     auth->Login();
-    if (released) {
-      std::this_thread::sleep_for(50ms);
-    } else {
-      ASSERT_TRUE(journal_.WaitFor("fake: login"));
-    }
+    ASSERT_TRUE(journal_.WaitFor(released ? "waits" : "fake: login"));
     KQVEngine::ReleaseKQVEngine();
     EXPECT_EQ(journal_.Count("waited"), 1u);
     journal_.Clear();
