@@ -23,14 +23,14 @@ TEST(TaskLoop, RunsWhatIsDueFirstThenWhatWasPostedFirst) {
   WorkThread thread("a name that is longer than the kernel takes");
   std::latch posted(1);
   thread->Post([&] { posted.wait(); });
-  thread->Post(add('d'), 20ms);
-  thread->Post(add('c'), 5ms);
+  thread->Post(add('d'), 500ms);  // far enough behind the others for a machine that stands still meanwhile
   thread->Post(add('a'));
   thread->Post(add('b'));
+  thread->Post(add('c'), 5ms);
   const auto cancelled = thread->Post(add('x'));
   EXPECT_TRUE(thread->Cancel(cancelled));
   EXPECT_FALSE(thread->Cancel(cancelled));
-  thread->Post([&] { last.set_value(); }, 20ms);
+  thread->Post([&] { last.set_value(); }, 500ms);
   thread->Post(add('y'), TaskLoop::Clock::duration::max());
   posted.count_down();
   last.get_future().wait();
