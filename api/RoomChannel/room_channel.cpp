@@ -272,9 +272,10 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
 // Lives and conferences have messages that name the new one. A whiteboard has none, so its component looks
 // for it in the room's detail once the room has changed.
 void TEQORoomChannel::OnRoomMessage(const RoomNotificationModel& message) {
-  const auto room = message.type == 20005 ? PushedRoom() : nullptr;
+  const std::int64_t type = TypeIn(kRoom, message.type);
+  const auto room = type == TEQORoomMessagePluginInstanceChanged ? PushedRoom() : nullptr;
   if (room) room->changed = true;
-  Pass(TEQOLoggerManager::kInfo, TypeIn(kRoom, message.type), message, message.data);
+  Pass(TEQOLoggerManager::kInfo, type, message, message.data);
 }
 
 void TEQORoomChannel::OnChatMessage(const RoomNotificationModel& message) {
@@ -283,23 +284,25 @@ void TEQORoomChannel::OnChatMessage(const RoomNotificationModel& message) {
 
 // The new live is there before its event, and the player of whoever watches goes along.
 void TEQORoomChannel::OnLiveMessage(const RoomNotificationModel& message) {
+  const std::int64_t type = TypeIn(kLive, message.type);
   if (const auto room = PushedRoom()) {
-    if (message.type == 1002) room->liveID = Parse(message.data).ToDict()["liveId"].ToText();
+    if (type == TEQORoomMessageLiveCreated) room->liveID = Parse(message.data).ToDict()["liveId"].ToText();
     const auto player = Find<TEQOLivePlayer>();
-    if (player && message.type == 1005) player->notifyLivePushStart(true);
-    if (player && message.type == 1006) player->notifyLivePushStart(false);
+    if (player && type == TEQORoomMessageLiveStarted) player->notifyLivePushStart(true);
+    if (player && type == TEQORoomMessageLiveStopped) player->notifyLivePushStart(false);
   }
-  Pass(TEQOLoggerManager::kInfo, TypeIn(kLive, message.type), message, "");
+  Pass(TEQOLoggerManager::kInfo, type, message, "");
 }
 
 void TEQORoomChannel::OnRtcMessage(const RoomNotificationModel& message) {
-  if (message.type == 5) {
+  const std::int64_t type = TypeIn(kRtc, message.type);
+  if (type == TEQORoomMessageConferenceChanged) {
     const platform::Value data = Parse(message.data);
     const auto* conference = data.ToDict()["confInfoModel"].If<platform::Dict>();
     const auto room = PushedRoom();
     if (conference && room) room->conferenceID = (*conference)["confId"].ToText();
   }
-  Pass(TEQOLoggerManager::kDebug, TypeIn(kRtc, message.type), message, message.data);
+  Pass(TEQOLoggerManager::kDebug, type, message, message.data);
 }
 
 void TEQORoomChannel::OnClassSceneMessage(const RoomNotificationModel& message) {
@@ -308,7 +311,8 @@ void TEQORoomChannel::OnClassSceneMessage(const RoomNotificationModel& message) 
 
 // These are for the room's documents, not for the host.
 void TEQORoomChannel::OnDocMessage(const RoomNotificationModel& message) {
-  const auto document = message.type == 2002 ? Find<TEQODocument>() : nullptr;
+  constexpr std::int32_t kConverted = 2002;
+  const auto document = message.type == kConverted ? Find<TEQODocument>() : nullptr;
   if (document) document->notifyCompletionOfDocumentFormatConversion(message.data);
   Pass(TEQOLoggerManager::kDebug, kUnknown, message, "");
 }
