@@ -121,6 +121,9 @@ int SyncPlusDatabaseImpl::Prepare() {
   if (const int code = sqlite3_key(db_, key_.data(), static_cast<int>(key_.size()))) return code;
   Execute(db_, "PRAGMA journal_mode=WAL");  // a wrong key shows in the next statement
   Execute(db_, "PRAGMA synchronous=FULL");
+  // A megabyte instead of four: on a small disk the logs of a few users would leave no room to write down
+  // what they hold, and nobody could sign in any more.
+  Execute(db_, "PRAGMA wal_autocheckpoint=250");
   for (const std::string topic : {"sync", "synca", "syncb"}) {
     if (const int code = Execute(db_, "CREATE TABLE IF NOT EXISTS " + topic + kColumns)) return code;
     Statement last(db_, "SELECT max(_id) FROM " + topic);

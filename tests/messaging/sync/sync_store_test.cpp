@@ -126,6 +126,16 @@ TEST_F(SyncStore, KeepsWhatItTookWhenTheProcessIsKilled) {
   EXPECT_EQ(Texts(store.Next("sync", 70, 0, 200)), "0- 1- 2- 3- 4- 5- 6- 7- 8- 9- ");
 }
 
+TEST_F(SyncStore, LeavesRoomOnASmallDisk) {
+  Store store(folder, key);
+  ASSERT_EQ(store.Open(), 0);
+  for (int i = 0; i < 30; ++i) {
+    Objects objects = {Object(70, std::string(200'000, 'x'))};
+    ASSERT_TRUE(store.Put("sync", objects) && store.Remove("sync", objects));
+  }
+  EXPECT_LT(std::filesystem::file_size(file) + std::filesystem::file_size(file + "-wal"), 2'000'000u);
+}
+
 TEST_F(SyncStore, TakesAllOrNothingWhenTheDiskFails) {
   std::string errors;
   Store store(folder, key, [&](int code, int, const std::string& message) {
