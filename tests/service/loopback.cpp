@@ -20,6 +20,21 @@ bool Waits(Loopback::Connection& c, int result) {
   return error == SSL_ERROR_WANT_READ || error == SSL_ERROR_WANT_WRITE;
 }
 
+// A socket on this port; 0 becomes a free one.
+int Bind(std::uint16_t* port) {
+  const int bound = socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
+  sockaddr_in address = {
+      .sin_family = AF_INET, .sin_port = htons(*port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+  socklen_t length = sizeof(address);
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  const int yes = 1;
+  if (setsockopt(bound, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)) || bind(bound, any, length) ||
+      getsockname(bound, any, &length))
+    throw std::system_error(errno, std::generic_category(), "service on loopback");
+  *port = ntohs(address.sin_port);
+  return bound;
+}
+
 }  // namespace
 
 Loopback::Connection::~Connection() { close(socket); }
@@ -28,6 +43,7 @@ Loopback::Loopback(std::shared_ptr<const Identity> trusted)
     : root(trusted ? std::move(trusted) : std::make_shared<const Identity>(MakeRoot())),
       ca(root->Pem()),
       port(0),
+      place_(Bind(&port)),
       wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
   const char* const names = "IP:127.0.0.1,DNS:localhost";
   contexts_.push_back(ServerContext(MakeServer(*root, names)));
@@ -41,6 +57,7 @@ Loopback::Loopback(std::shared_ptr<const Identity> trusted)
 
 Loopback::~Loopback() {
   if (listener_ >= 0) close(listener_);
+  close(place_);
   close(wake_);
 }
 
@@ -64,17 +81,9 @@ void Loopback::Listen(bool on) {
   for (auto& connection : connections) connection.over = true;
   Wake();
   if (listener_ >= 0) close(listener_);
-  listener_ = on ? socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0) : -1;
-  if (!on) return;
-  sockaddr_in address = {
-      .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-  socklen_t length = sizeof(address);
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  const int yes = 1;
-  if (setsockopt(listener_, SOL_SOCKET, SO_REUSEADDR, &yes, sizeof(yes)) || bind(listener_, any, length) ||
-      listen(listener_, 128) || getsockname(listener_, any, &length))
+  listener_ = on ? Bind(&port) : -1;
+  if (on && listen(listener_, 128))
     throw std::system_error(errno, std::generic_category(), "service on loopback");
-  port = ntohs(address.sin_port);
 }
 
 void Loopback::Run() {

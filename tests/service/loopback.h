@@ -98,6 +98,7 @@ class Loopback {
   void Read(Connection& c);
 
   std::vector<nolm::base::SslCtx> contexts_;  // by `Certificate`
+  const int place_;                           // keeps the port while nobody listens there
   int listener_ = -1;
   const int wake_;
   std::thread thread_;
