@@ -222,7 +222,7 @@ void SyncPlusTopicChannel::SettleLater() {
   PostTo(
       *user_->sync, weak_from_this(),
       [](auto& self) {
-        self.Settle();
+        self.Settle();  // silently: a failure that lasts is told once
         self.settles_later_ = false;
         self.SettleLater();
       },

@@ -87,7 +87,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   Point point_;
   bool moved_ = false;                                 // since the file was written
   std::deque<SyncPlusBizChannelPool::Package> taken_;  // and still in the store
-  bool settles_later_ = false;                         // the disk has refused something
+  bool settles_later_ = false;                         // a timer does, since the disk has refused something
   std::deque<SyncPush> waiting_;
   bool missed_ = false;  // what was pushed is still to be asked for
   int failures_ = 0;     // in a row, since the service has last told him to ask

@@ -179,7 +179,8 @@ int LocalStore::Open(const std::string& path) {
   const int checked = Run("PRAGMA integrity_check(1)", {}, &health);
   if (checked != SQLITE_ROW) return checked;
   if (health != "ok") return SQLITE_CORRUPT;
-  // What can be read but not written would keep its tokens for ever. This needs no room on the disk.
+  // What can be read but not written would keep its tokens for ever. This statement needs no room on the
+  // disk, but both columns: their names may be damaged too.
   const int written = Run("DELETE FROM cache WHERE key = '' AND value = ''", {});
   return IsDamaged(written) ? written : SQLITE_OK;
 }
