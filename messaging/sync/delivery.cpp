@@ -242,7 +242,7 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   if (closed_ || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
   channel.unread = objects ? 0 : channel.unread + 1;
-  if (channel.unread > 0 && channel.unread <= user_->options.max_retry_count)
+  if (ReadsAgain(channel))
     return PostTo(
         *user_->sync, weak_from_this(),
         [biz_type](auto& self) {
@@ -269,6 +269,10 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
           user_->options.answer_timeout);
   }
   HandOver(biz_type, 0);
+}
+
+bool SyncPlusBizChannelPool::ReadsAgain(const Channel& channel) const {
+  return channel.unread > 0 && channel.unread <= user_->options.max_retry_count;
 }
 
 void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
@@ -352,9 +356,9 @@ void SyncPlusBizChannelPool::WhenTaken(std::int64_t row, std::function<void()> t
 void SyncPlusBizChannelPool::CheckAwaited() {
   const bool waits = std::any_of(channels_.begin(), channels_.end(), [this](const auto& entry) {
     const Channel& channel = entry.second;
-    const bool reads_again = channel.unread > 0 && channel.unread <= user_->options.max_retry_count;
     // Behind what couldn't be stored there may be more in the store by now.
-    return reads_again || (channel.package && (channel.push || channel.package->front()._id <= awaited_row_));
+    return ReadsAgain(channel) ||
+           (channel.package && (channel.push || channel.package->front()._id <= awaited_row_));
   });
   if (const auto then = waits ? nullptr : std::exchange(when_taken_, nullptr)) then();
 }

@@ -120,6 +120,7 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
                                       const std::vector<SyncDataObject>& package, const Report& report)>;
 
   void Next(std::int32_t biz_type, Channel& channel);
+  bool ReadsAgain(const Channel& channel) const;  // after a while, what the store couldn't read
   void HandOver(std::int32_t biz_type, int retries);
   void OnAnswer(std::int32_t biz_type, int retries, bool taken);
   void TryAgain(std::int32_t biz_type, int retries);
