@@ -226,13 +226,18 @@ void SyncPlusDatabaseImpl::Report() {
 
 template <class Work>
 bool SyncPlusDatabaseImpl::Transact(Work work) {
-  if (Execute(db_, "BEGIN IMMEDIATE") == SQLITE_OK && work() && Execute(db_, "COMMIT") == SQLITE_OK) {
-    failure_ = SQLITE_OK;
-    return true;
+  for (bool again = false;; again = true) {
+    if (Execute(db_, "BEGIN IMMEDIATE") == SQLITE_OK && work() && Execute(db_, "COMMIT") == SQLITE_OK) {
+      failure_ = SQLITE_OK;
+      return true;
+    }
+    const bool gives_up = again || Code(db_) != SQLITE_FULL;
+    if (gives_up) Report();
+    if (!sqlite3_get_autocommit(db_)) Execute(db_, "ROLLBACK");
+    if (gives_up) return false;
+    // The log of earlier changes takes up room, which can be had back.
+    Execute(db_, "PRAGMA wal_checkpoint(TRUNCATE)");
   }
-  Report();
-  if (!sqlite3_get_autocommit(db_)) Execute(db_, "ROLLBACK");
-  return false;
 }
 
 }  // namespace tessmar::wqx

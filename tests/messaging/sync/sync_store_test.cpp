@@ -157,6 +157,24 @@ TEST_F(SyncStore, TakesAllOrNothingWhenTheDiskFails) {
   EXPECT_EQ(Texts(store.Next("sync", 70, 0, 200)), "small ");
 }
 
+TEST_F(SyncStore, GoesOnWhenItsOwnLogHasFilledTheDisk) {
+  Store store(folder, key);
+  ASSERT_EQ(store.Open(), 0);
+  sqlite3_vfs* const vfs = sqlite3_vfs_find("unix");
+  const auto small_disk = [](int fd, const void* bytes, size_t size, off_t at) -> ssize_t {
+    if (at + size <= 200'000) return pwrite(fd, bytes, size, at);
+    errno = ENOSPC;
+    return -1;
+  };
+  for (const char* call : {"pwrite", "pwrite64"})
+    vfs->xSetSystemCall(vfs, call, sqlite3_syscall_ptr(+small_disk));
+  for (int i = 0; i < 30; ++i) {
+    Objects objects = {Object(70, "small")};
+    EXPECT_TRUE(store.Put("sync", objects) && store.Remove("sync", objects)) << i;
+  }
+  vfs->xSetSystemCall(vfs, nullptr, nullptr);
+}
+
 TEST_F(SyncStore, DoesNotPassForDamagedWhenTheSystemRunsShort) {
   Store store(folder, key);
   ASSERT_EQ(store.Open(), 0);
