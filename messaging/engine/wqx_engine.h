@@ -83,8 +83,8 @@ class WQXEngineListener {
 /// From any thread. Every call with callbacks has one outcome, behind the call and on the engine's callback
 /// thread. After the release an engine that is still held answers everything with "engine is null.".
 ///
-/// Each application id needs a data path of its own: "u" of the application "app_2" and the third folder of "u"
-/// of "app" would be the same.
+/// Each application id needs a data path of its own: "u" of the application "app_2" and the third folder of
+/// "u" of "app" would be the same.
 class WQXEngine {
  public:
   using BizParams = std::map<std::string, std::string>;
