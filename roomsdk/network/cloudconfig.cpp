@@ -50,10 +50,7 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   void OnConnectionStatusChanged(wqx::WQXConnectionStatus status) override {
     if (status != wqx::WQXConnectionStatus::CsAuthed) return;
     const std::lock_guard lock(mutex_);
-    if (!open_) return;
-    // The timer stood still while the device slept.
-    const auto wait = std::chrono::duration_cast<std::chrono::milliseconds>(renew_at_ - ElapsedClock::now());
-    FetchIn(std::max(wait, times_.first));
+    if (open_) FetchInTime();
   }
   void OnGetAuthCodeFailed(std::int32_t, const std::string&) override {}
   void OnLocalLogin() override {}
@@ -74,6 +71,12 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
   void FetchIn(std::chrono::milliseconds delay) {
     platform::MainQueue().Cancel(next_fetch_);
     next_fetch_ = Post(&CredentialRefresh::Fetch, delay);
+  }
+
+  /// The same at the time for it, which a timer of before the device slept would miss.
+  void FetchInTime() {
+    const auto wait = std::chrono::duration_cast<std::chrono::milliseconds>(renew_at_ - ElapsedClock::now());
+    FetchIn(std::max(wait, times_.first));
   }
 
   void Fetch() {
@@ -98,8 +101,9 @@ class CredentialRefresh final : public wqx::WQXAuthListener,
     if (id != requested_) return;  // a newer request is on its way
     answered_ = id;
     latest_ = config;
-    renew_at_ = ElapsedClock::now() + times_.interval;
-    FetchIn(times_.interval);
+    // It is as old as the question: the device may have slept before it could read the answer.
+    renew_at_ += times_.interval - times_.unanswered;
+    FetchInTime();
     Post(&CredentialRefresh::Deliver);
   }
 

@@ -66,10 +66,26 @@ std::string AnswerWith(const std::string& id) {
          R"("}})";
 }
 
+struct Awake {
+  ~Awake() { ElapsedClock::slept = 0s; }
+};
+
+TEST(CredentialRefresh, AsksAgainWhenTheDeviceHasSleptBeforeItReadTheAnswer) {
+  const Awake awake;
+  World world;
+  world.service.SetAnswer(kUrl, {AnswerWith("1")});
+  world.service.Disturb(kUrl, room_service::Reply::kHold);
+  CloudconfigExtInterface config(kUser, {10ms, 1h});
+  config.Initialize();
+  world.Login();
+  world.service.WaitFor(kUrl);
+  ElapsedClock::slept = 2h;
+  world.service.ReleaseReplies();
+  EXPECT_EQ(world.service.WaitFor(kUrl, 2).size(), 2u);
+}
+
 TEST(CredentialRefresh, AsksWhenTheUserIsBackAndTheLastAnswerIsOld) {
-  struct Awake {
-    ~Awake() { ElapsedClock::slept = 0s; }
-  } const awake;
+  const Awake awake;
   World world;
   world.service.SetAnswer(kUrl, {AnswerWith("1")});
   const auto notify = std::make_shared<Notify>(), next = std::make_shared<Notify>();
