@@ -238,6 +238,16 @@ std::future<void> SyncPlusBizChannelPool::Close() {
   return std::exchange(answers_, nullptr)->get_future();
 }
 
+std::vector<SyncDataObject> SyncPlusBizChannelPool::UnstoredRest() const {
+  std::vector<SyncDataObject> rest;
+  if (push_->ended) return rest;
+  const auto add = [&rest](const Package& part) { rest.insert(rest.end(), part->begin(), part->end()); };
+  for (const auto& [biz_type, part] : push_->waiting) add(part);
+  for (const auto& [biz_type, channel] : channels_)
+    if (channel.push == push_) add(channel.package);
+  return rest;
+}
+
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   if (closed_ || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);

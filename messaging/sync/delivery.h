@@ -99,6 +99,8 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
   void WhenTaken(std::int64_t row, std::function<void()> then);
   /// Begins nothing new. What it returns is ready when nobody who has been given something owes an answer.
   std::future<void> Close();
+  /// What nobody has taken yet of a push that couldn't be stored.
+  std::vector<SyncDataObject> UnstoredRest() const;
 
  private:
   // One that couldn't be stored. Its parts wait here until the store has nothing more of their business type,

@@ -110,7 +110,7 @@ void WQXSyncServiceImpl::Close() {
   for (const auto& answer : answers) answer.wait_until(patience);
   *user_->closed = true;
   run(*user_->sync, [this] {
-    for (const auto& channel : channels_) channel->Settle();
+    for (const auto& channel : channels_) channel->End();
     channels_.clear();
     unreliable_channels_.clear();
   }).wait();

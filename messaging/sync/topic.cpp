@@ -57,6 +57,13 @@ std::future<void> SyncPlusTopicChannel::Close() {
   return pool_->Close();
 }
 
+void SyncPlusTopicChannel::End() {
+  // Of a push that couldn't be stored some may be taken, which would come again with the rest.
+  std::vector<SyncDataObject> rest = pool_->UnstoredRest();
+  if (unstored_ && !rest.empty() && Put(rest, unstored_)) Move(*unstored_);
+  Settle();
+}
+
 // ---- One push after the other ----
 
 void SyncPlusTopicChannel::Push(SyncPush push) {
@@ -178,6 +185,7 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
   if (Put(objects, next)) return move_on();
 
   // They can't wait here for their handlers, so the service waits for these.
+  unstored_ = next;
   pool_->HandOverUnstored(std::move(objects),
                           [move_on, then](bool taken) { taken ? move_on() : then(false); });
 }

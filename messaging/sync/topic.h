@@ -41,8 +41,8 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   /// Takes nothing more. What it returns is ready when no handler owes an answer. Answers count for as long
   /// as the channel is there.
   std::future<void> Close();
-  /// Brings the disk up to date. What it refuses is tried again with each push, and after a while.
-  void Settle();
+  /// Leaves on the disk what is to be known next time. Behind the answers; the last call.
+  void End();
 
  private:
   using Point = nolmidl::SyncInfoModel;
@@ -60,6 +60,8 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   bool Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next);
   void Move(const Point& next);
   void OnTaken(const SyncPlusBizChannelPool::Package& package);
+  /// Brings the disk up to date. What it refuses is tried again with each push, and after a while.
+  void Settle();
   void Forget();
   void Save();
   void SettleLater();
@@ -85,7 +87,8 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   const std::shared_ptr<SyncPlusBizChannelPool> pool_;
   std::string in_file_;  // the point that the file holds
   Point point_;
-  bool moved_ = false;                                 // since the file was written
+  std::optional<Point> unstored_;  // the point behind the last push that couldn't be stored
+  bool moved_ = false;             // since the file was written
   std::deque<SyncPlusBizChannelPool::Package> taken_;  // and still in the store
   bool settles_later_ = false;                         // a timer does, since the disk has refused something
   std::deque<SyncPush> waiting_;

@@ -570,6 +570,34 @@ TEST_F(Sync, EndsNoSyncBeforeAHandlerIsThroughWithWhatCouldNotBeStored) {
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a start", "a 1", "a 1 2", "a end 0"}));
 }
 
+TEST_F(Sync, KeepsTheRestOfWhatCameWhileTheDiskWasFull) {
+  Handler::Ack kept;
+  std::function<void(Handler::Ack)> answer = [&](const Handler::Ack& ack) { kept = ack; };
+  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { answer(ack); });
+  Add("b", 71, {70000});
+  Package both = Make(2, 3);
+  both.data.value[1].bizType = 71;
+  {
+    SyncOptions options;
+    options.close_timeout = 60s;  // the machine may be slow
+    Session session(user.path, service, receivers, options, 1h);
+    EXPECT_EQ(service->Push(Make(1, 1)).get(), 200);
+    heard.With("a 1", 1);
+    {
+      const FullDisk full;
+      service->Push(both);
+      heard.With("b 3", 1);
+    }
+    session.threads.sync->Post([&] { std::exchange(kept, nullptr)->OnSuccess(); }, 100ms);  // while he leaves
+  }
+  answer = kTakes;
+  Session session(user.path, service, receivers);
+  EXPECT_EQ(service->Push(both).get(), 200);
+  EXPECT_EQ(service->Push(Make(4, 4)).get(), 200);
+  heard.With("a 4", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1", "b 3", "a 2-", "a 4"}));
+}
+
 TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
   {
     Session session(user.path, service, nullptr);  // the user is about to leave
