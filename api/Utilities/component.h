@@ -106,8 +106,8 @@ struct Room {
 
 using nolm::base::WithoutQueries;
 
-/// Asks a class for an object. Null without the class, or when it has none to give: whoever has misspelt a
-/// name would wonder why nothing happens.
+/// Asks a class for an object. Null without the class, or when it has none to give. Then the log says so:
+/// whoever has misspelt a name would wonder why nothing happens.
 template <class... Args>
 std::shared_ptr<platform::Object> Create(const std::string& class_name, std::string_view operation,
                                          const Args&... arguments) {

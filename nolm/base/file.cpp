@@ -75,8 +75,9 @@ void RemoveOldCopies(int folder, const std::string& name) {
     if (!seen.emplace(status.st_dev, status.st_ino, name).second) return;
   }
   const int fd = openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-  DIR* const entries = fd < 0 ? nullptr : fdopendir(fd);
-  if (!entries) return;
+  if (fd < 0) return;
+  DIR* const entries = fdopendir(fd);  // and closes it in the end
+  if (!entries) return void(close(fd));
   while (const dirent* const entry = readdir(entries))
     if (IsCopy(entry->d_name, name)) unlinkat(folder, entry->d_name, 0);
   closedir(entries);
