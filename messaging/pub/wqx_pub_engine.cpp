@@ -4,8 +4,8 @@
 #include <mutex>
 #include <utility>
 
+#include "messaging/backend/wqx_engine_ex.h"
 #include "messaging/engine/listener_forms.h"
-#include "messaging/engine/wqx_engine_ex.h"
 
 namespace tessmar::wqx {
 namespace {

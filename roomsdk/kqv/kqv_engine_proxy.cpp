@@ -11,8 +11,8 @@
 #include <set>
 
 #include "messaging/auth/auth_cache.h"
+#include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/user_table.h"
-#include "messaging/engine/wqx_engine_impl.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/clock.h"
 #include "nolm/base/deployment.h"

@@ -7,7 +7,7 @@
 #include "roomsdk/kqv/kqv_manager.h"
 #include "roomsdk/kqv/room_backend.h"
 #include "tests/api/host.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 #include "tests/support/threads.h"
 
 namespace {

@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "messaging/pub/wqx_pub_engine.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 
 namespace tessmar::wqx {
 namespace {

@@ -6,9 +6,9 @@
 #include <numeric>
 #include <random>
 
-#include "messaging/engine/wqx_engine_impl.h"
+#include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/sync/sync_models.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 
 namespace tessmar::wqx {
 namespace {

@@ -6,7 +6,7 @@
 
 #include "roomsdk/kqv/kqv_engine_proxy.h"
 #include "roomsdk/network/room.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 #include "tests/support/open_calls.h"
 
 namespace tessmar::kqv {

@@ -1,8 +1,8 @@
-#include "messaging/engine/run_on_thread.h"
+#include "messaging/backend/run_on_thread.h"
 
 #include <utility>
 
-#include "messaging/engine/wqx_engine_ex.h"
+#include "messaging/backend/wqx_engine_ex.h"
 #include "messaging/loop/log_message.h"
 
 namespace tessmar::wqx {

@@ -7,10 +7,10 @@
 #include <utility>
 
 #include "messaging/auth/service_facades.h"
+#include "messaging/backend/wqx_manager_impl.h"
 #include "messaging/engine/facade.h"
 #include "messaging/engine/module_registry.h"
 #include "messaging/engine/wqx_engine.h"
-#include "messaging/engine/wqx_manager_impl.h"
 #include "messaging/engine/wqx_setting_service_ex.h"
 
 namespace tessmar::wqx {

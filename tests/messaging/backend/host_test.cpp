@@ -3,11 +3,11 @@
 
 #include <future>
 
-#include "messaging/engine/run_on_thread.h"
+#include "messaging/backend/run_on_thread.h"
+#include "messaging/backend/wqx_engine_ex.h"
+#include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/wqx_engine.h"
-#include "messaging/engine/wqx_engine_ex.h"
-#include "messaging/engine/wqx_engine_impl.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 
 namespace tessmar::wqx {
 namespace {

@@ -1,4 +1,4 @@
-#include "messaging/engine/wqx_engine_impl.h"
+#include "messaging/backend/wqx_engine_impl.h"
 
 #include <utility>
 

@@ -4,7 +4,7 @@
 #include <memory>
 #include <string_view>
 
-#include "messaging/engine/wqx_manager_ex.h"
+#include "messaging/backend/wqx_manager_ex.h"
 #include "messaging/engine/wqx_thread_service.h"
 
 namespace tessmar::wqx {

@@ -1,7 +1,7 @@
-#include "messaging/engine/wqx_manager_ex.h"
+#include "messaging/backend/wqx_manager_ex.h"
 
+#include "messaging/backend/wqx_file_service_ex.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
-#include "messaging/engine/wqx_file_service_ex.h"
 
 namespace tessmar::wqx {
 

@@ -6,7 +6,7 @@
 
 #include "messaging/engine/user_data_path.h"
 #include "messaging/engine/wqx_db_exception_monitor.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 #include "tests/support/no_new_files.h"
 
 namespace tessmar::wqx {

@@ -1,9 +1,9 @@
-#include "messaging/engine/wqx_file_service_ex.h"
+#include "messaging/backend/wqx_file_service_ex.h"
 
 #include <utility>
 
+#include "messaging/backend/wqx_manager_impl.h"
 #include "messaging/engine/wqx_helpers.h"
-#include "messaging/engine/wqx_manager_impl.h"
 #include "nolm/base/text.h"
 #include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/common_transaction.h"

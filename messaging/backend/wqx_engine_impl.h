@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
+#include "messaging/backend/wqx_manager_impl.h"
 #include "messaging/engine/backend.h"
 #include "messaging/engine/user_table.h"
-#include "messaging/engine/wqx_manager_impl.h"
 #include "messaging/engine/wqx_thread_service.h"
 
 namespace tessmar::wqx {

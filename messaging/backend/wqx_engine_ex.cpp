@@ -1,14 +1,14 @@
-#include "messaging/engine/wqx_engine_ex.h"
+#include "messaging/backend/wqx_engine_ex.h"
 
 #include <chrono>
 #include <future>
 #include <thread>
 #include <utility>
 
+#include "messaging/backend/wqx_engine_impl.h"
+#include "messaging/backend/wqx_manager_ex.h"
 #include "messaging/engine/listener_forms.h"
-#include "messaging/engine/wqx_engine_impl.h"
 #include "messaging/engine/wqx_helpers.h"
-#include "messaging/engine/wqx_manager_ex.h"
 #include "messaging/loop/log_message.h"
 
 namespace tessmar::wqx {

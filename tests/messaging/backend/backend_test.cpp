@@ -3,13 +3,13 @@
 
 #include <future>
 
+#include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/wqx_engine.h"
-#include "messaging/engine/wqx_engine_impl.h"
 #include "nolm/base/crypto.h"
 #include "nolm/ryx/user_agent.h"
 #include "roomsdk/network/chat.h"
 #include "roomsdk/network/room.h"
-#include "tests/messaging/engine/long_link_world.h"
+#include "tests/messaging/backend/long_link_world.h"
 
 namespace tessmar::wqx {
 namespace {

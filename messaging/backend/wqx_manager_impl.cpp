@@ -1,4 +1,4 @@
-#include "messaging/engine/wqx_manager_impl.h"
+#include "messaging/backend/wqx_manager_impl.h"
 
 #include <chrono>
 #include <map>
