@@ -17,8 +17,6 @@ struct Proxy {
   std::string host{};  // a name or an address
   std::uint16_t port = 0;
   std::string username{}, password{};  // none: it asks for none
-
-  bool operator==(const Proxy&) const = default;
 };
 
 struct Network {
@@ -27,8 +25,6 @@ struct Network {
   std::string operator_code{}, radio{};    // of the mobile network: "26201", "LTE"
   int signal = 0;
   Proxy proxy{};  // the host's answer only: this machine's interfaces know of none
-
-  bool operator==(const Network&) const = default;
 };
 
 /// What this machine's interfaces say. Of the details only the Wi-Fi's name is filled in.

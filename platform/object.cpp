@@ -40,7 +40,7 @@ class FunctionObject : public Object {
   Operations operations_;  // refers to the functions and their names
 };
 
-// Never destroyed: libraries register and look up while the process starts and ends.
+// Made with its first use, since libraries register while the process starts.
 auto& Classes() {
   static auto* const classes = new nolm::base::Registry<std::string, std::shared_ptr<Object>>;
   return *classes;

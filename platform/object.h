@@ -39,7 +39,7 @@ namespace internal {
 /// What a method's parameter makes of a value.
 template <class T>
 T Argument(const List& arguments, std::size_t index) {
-  static const auto& nothing = *new Value;  // never destroyed: threads may use it while the process ends
+  static const auto& nothing = *new Value;
   const Value& value = index < arguments.size() ? arguments[index] : nothing;
   if constexpr (std::same_as<T, Value>) {
     return value;

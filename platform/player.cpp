@@ -17,7 +17,6 @@ using std::chrono::milliseconds;
 constexpr milliseconds kFrame(40), kPositionInterval(500);
 constexpr std::uint64_t kNoAddress = 1, kNoData = 2;
 
-// Never destroyed: players may run while the process ends.
 auto& Addresses() {
   static auto* const addresses = new nolm::base::Registry<std::string, Media>;
   return *addresses;

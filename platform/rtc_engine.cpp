@@ -18,7 +18,6 @@ struct World {
   std::map<std::string, RtcConference> conferences;
   std::shared_ptr<QoroRtcEngine> engine;
 };
-// Never destroyed: the engine's thread may run while the process ends.
 World& TheWorld() {
   static auto* const world = new World;
   return *world;

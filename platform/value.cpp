@@ -41,7 +41,7 @@ const Value* Dict::Find(std::string_view key) const {
 }
 
 const Value& Dict::operator[](std::string_view key) const {
-  static const auto& nothing = *new Value;  // never destroyed: threads may use it while the process ends
+  static const auto& nothing = *new Value;
   const Value* value = Find(key);
   return value ? *value : nothing;
 }

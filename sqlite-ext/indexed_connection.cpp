@@ -22,7 +22,6 @@ using nolm::base::Concat;
 constexpr int kWritesBetweenPurges = 50;
 constexpr sqlite3_int64 kExecutedTasks = 9999, kLastTasks = 10;
 
-// Both live as long as the process: the host may close its connections late.
 auto& connections = *new nolm::base::Registry<sqlite3*, std::shared_ptr<IndexedConnection>>;
 struct Workers {
   std::mutex mutex;

@@ -24,7 +24,7 @@ void Log(const std::string& format, const Args&... args) {
 // The process has one engine. It belongs to the adaptor that used it last: a host may let go of the last
 // room's component when the next room's conference runs already.
 std::mutex engine_mutex;
-auto& current_engine = *new std::weak_ptr<QoroRtcEngine>;  // never destroyed: callbacks may run until the end
+auto& current_engine = *new std::weak_ptr<QoroRtcEngine>;
 
 /// Operations run on the caller's thread, callbacks on the engine's. What concerns views is done on the main
 /// queue.

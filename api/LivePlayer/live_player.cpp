@@ -182,7 +182,6 @@ void TEQOLivePlayer::EndTiming() {
 // ---- What the engine calls ----
 
 const platform::Operations& TEQOLivePlayer::operations() const {
-  // Never destroyed: engines may still call while the process ends.
   static const auto& table = *new platform::Operations{
       Hears("onLivePlayerEnginePrepareDone", TEQOLivePlayerEventPrepared),
       Hears("onLivePlayerEngineFirstRenderedStartWithInfo:", &TEQOLivePlayer::FirstFrame),

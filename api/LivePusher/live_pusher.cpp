@@ -169,7 +169,6 @@ void TEQOLivePusher::updateLiveBusinessOptions(
 // ---- What the engine calls ----
 
 const platform::Operations& TEQOLivePusher::operations() const {
-  // Never destroyed: engines may still call while the process ends.
   static const auto& table = *new platform::Operations{
       Hears("onLivePusherPreviewStarted", TEQOLivePusherEventPreviewStarted),
       Hears("onLivePuhserStreamingStarted", &TEQOLivePusher::StreamingStarted),

@@ -382,7 +382,6 @@ void TEQORTC::ShareScreen(bool open) {
 // ---- What the engine calls ----
 
 const platform::Operations& TEQORTC::operations() const {
-  // Never destroyed: engines may still call while the process ends.
   static const auto& table = *new platform::Operations{
       Hears("reportJoinChannelSucceeded:errorCode:", &TEQORTC::JoinEnded),
       Hears("reportLeaveChannelSucceeded:errorCode:", &TEQORTC::LeaveEnded),

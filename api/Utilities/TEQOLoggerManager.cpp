@@ -27,7 +27,7 @@ std::string TEQOFormat(std::string_view format, std::initializer_list<platform::
 }
 
 TEQOLoggerManager& TEQOLoggerManager::sharedInstance() {
-  static auto& manager = *new TEQOLoggerManager;  // lines may still come while the process ends
+  static auto& manager = *new TEQOLoggerManager;
   return manager;
 }
 

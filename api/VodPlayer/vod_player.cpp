@@ -61,7 +61,6 @@ void TEQOVodPlayer::setContentMode(std::int64_t mode) {
 // ---- What the engine calls ----
 
 const platform::Operations& TEQOVodPlayer::operations() const {
-  // Never destroyed: engines may still call while the process ends.
   static const auto& table = *new platform::Operations{
       Hears("onVodPlayerEnginePrepareDone:", &TEQOVodPlayer::Prepared),
       Hears("onVodPlayerEngineFirstRenderedStart:", &TEQOVodPlayer::FirstFrame),

@@ -241,7 +241,6 @@ void TEQOWhiteBoard::addPagesWithBackgroundImages(const std::vector<std::string>
 // ---- What the engine calls ----
 
 const platform::Operations& TEQOWhiteBoard::operations() const {
-  // Never destroyed: engines may still call while the process ends.
   static const auto& table = *new platform::Operations{
       Hears("onWhiteBoardOpened", &TEQOWhiteBoard::Opened),
       Hears("onWhiteBoardReplayerReady", TEQOWhiteBoardEventReplayerReady),

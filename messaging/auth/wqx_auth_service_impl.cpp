@@ -509,7 +509,7 @@ std::map<std::string, std::string> WQXAuthServiceImpl::GetRegHeaders() {
 nolm::ryx::RpcRegModel WQXAuthServiceImpl::GetRpcRegModelOnSessionForAutoSubscribe() {
   nolm::ryx::RpcRegModel model;
   if (sync_.context) model.sync_context = sync_.context();
-  model.five = 1;
+  model.number5 = 1;
   model.uid = parts_.user.uid;
   model.domain = parts_.user.domain;
   return model;

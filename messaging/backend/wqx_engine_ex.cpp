@@ -238,7 +238,7 @@ struct Slot {
   std::vector<std::shared_ptr<WQXEngineEx>> released;  // empty shells: callers may still hold their addresses
 };
 Slot& TheSlot() {
-  static Slot& slot = *new Slot;  // threads may still ask while the process ends
+  static Slot& slot = *new Slot;
   return slot;
 }
 

@@ -32,7 +32,7 @@ struct Uses {
   int count = 0;
 };
 Uses& TheUses() {
-  static Uses& uses = *new Uses;  // an engine may end while the process does
+  static Uses& uses = *new Uses;
   return uses;
 }
 

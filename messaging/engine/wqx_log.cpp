@@ -29,7 +29,7 @@ struct SinkSlot {
   std::mutex installing;  // both libraries end up with the same level
 };
 SinkSlot& TheSlot() {
-  static SinkSlot& slot = *new SinkSlot;  // threads may still log while the process ends
+  static SinkSlot& slot = *new SinkSlot;
   return slot;
 }
 

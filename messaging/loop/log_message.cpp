@@ -16,7 +16,7 @@ struct SettingsSlot {
   std::shared_ptr<const LogSettings> settings = std::make_shared<LogSettings>();
 };
 SettingsSlot& TheSettings() {
-  static SettingsSlot& slot = *new SettingsSlot;  // threads may still log while the process ends
+  static SettingsSlot& slot = *new SettingsSlot;
   return slot;
 }
 

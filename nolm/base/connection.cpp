@@ -28,7 +28,7 @@ Ssl MakeSession(const std::vector<std::string>& roots) {
     std::vector<std::string> roots;
     SslCtx context;
   };
-  static Last& last = *new Last;  // threads of links may outlive static objects
+  static Last& last = *new Last;
   std::lock_guard lock(last.mutex);
   if (!last.context || last.roots != roots) {
     last.context = MakeClientContext(roots);

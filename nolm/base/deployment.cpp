@@ -11,7 +11,7 @@ struct Slot {
   Deployment deployment;
 };
 Slot& TheSlot() {
-  static Slot& slot = *new Slot;  // threads may still ask while the process ends
+  static Slot& slot = *new Slot;
   return slot;
 }
 

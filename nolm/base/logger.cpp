@@ -17,7 +17,7 @@ struct FactorySlot {
   std::shared_ptr<const LoggerFactory> factory;
 };
 FactorySlot& TheFactory() {
-  static FactorySlot& slot = *new FactorySlot;  // threads may still log while the process ends
+  static FactorySlot& slot = *new FactorySlot;
   return slot;
 }
 

@@ -8,8 +8,6 @@ namespace nolm::base {
 struct TraceContext {
   std::string trace_id;
   bool dye = false;  // the peer is to trace the frame too
-
-  bool operator==(const TraceContext&) const = default;
 };
 
 /// "first_second", with a leading "_" when dyed; empty when `first` is.

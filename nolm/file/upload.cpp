@@ -47,9 +47,9 @@ struct FragResponse {
 
 struct CommitRequest {
   std::string text1, uploadId, mediaId;
-  idl::Unused four = {}, five = {}, six = {};
+  idl::Unused unused4 = {}, number5 = {}, bytes6 = {};
   std::int32_t fragCount = 0;
-  idl::Unused eight = {}, nine = {}, ten = {};
+  idl::Unused text8 = {}, text9 = {}, map10 = {};
   std::string contentMd5;
 };
 struct CommitResponse {

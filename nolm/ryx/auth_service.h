@@ -12,9 +12,9 @@ namespace nolm::ryx {
 /// The new tokens. Nothing here reads the other fields.
 struct OAuthModel {
   idl::ModelValue<std::string> access_token, refresh_token;
-  idl::ModelValue<std::int64_t> three;
-  idl::ModelValue<std::string> four;
-  idl::ModelValue<std::int64_t> five;
+  idl::ModelValue<std::int64_t> number3;
+  idl::ModelValue<std::string> text4;
+  idl::ModelValue<std::int64_t> number5;
 };
 
 /// Sends through the agent that needs the tokens, also before it is registered. One of the functions is

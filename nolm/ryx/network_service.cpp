@@ -5,7 +5,7 @@
 namespace nolm::ryx {
 
 NetworkService& NetworkService::GetInstance() {
-  static auto* const service = new NetworkService;  // outlives every thread that may still ask
+  static auto* const service = new NetworkService;
   return *service;
 }
 

@@ -16,10 +16,10 @@ using enum RyxConnectionStatus;
 
 /// The answer to a registration.
 struct DeliveryRegModel {
-  idl::ModelValue<std::string> one, two;
+  idl::ModelValue<std::string> bytes1, bytes2;
   idl::ModelValue<std::int64_t> server_time;  // milliseconds
   idl::ModelValue<std::int32_t> code;
-  idl::ModelValue<bool> five;
+  idl::ModelValue<bool> flag5;
   idl::ModelValue<std::string> unit_name;
 };
 

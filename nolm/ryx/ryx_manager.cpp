@@ -16,7 +16,7 @@ struct Discovery {
   std::shared_ptr<MoravelService> service;
 };
 Discovery& TheDiscovery() {
-  static Discovery& discovery = *new Discovery;  // threads may still ask while the process ends
+  static Discovery& discovery = *new Discovery;
   return discovery;
 }
 

@@ -12,7 +12,7 @@ struct Slot {
   std::shared_ptr<const Setting> setting = std::make_shared<Setting>();
 };
 Slot& TheSlot() {
-  static Slot& slot = *new Slot;  // loops may still read while the process ends
+  static Slot& slot = *new Slot;
   return slot;
 }
 

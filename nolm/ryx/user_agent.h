@@ -39,13 +39,13 @@ struct SubscribeExternInfo {
 
 /// The body of a registration. Fields that aren't set don't travel.
 struct RpcRegModel {
-  idl::ModelValue<std::string> one;
-  idl::ModelValue<std::int32_t> two;
-  idl::ModelValue<bool> three;
+  idl::ModelValue<std::string> text1;
+  idl::ModelValue<std::int32_t> number2;
+  idl::ModelValue<bool> flag3;
   idl::ModelValue<std::string> sync_context;
-  idl::ModelValue<std::int32_t> five;
-  idl::ModelValue<std::int32_t> six;
-  idl::ModelValue<idl::StringMap> seven;
+  idl::ModelValue<std::int32_t> number5;
+  idl::ModelValue<std::int32_t> number6;
+  idl::ModelValue<idl::StringMap> map7;
   idl::ModelValue<std::string> uid;
   idl::ModelValue<std::string> domain;
 };

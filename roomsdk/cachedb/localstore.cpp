@@ -21,7 +21,7 @@ namespace {
 constexpr std::size_t kSecret = 32, kNonce = 12, kTag = 16;
 
 std::mutex g_mutex;
-auto& g_instance = *new std::shared_ptr<LocalStore>;  // threads use it while the process ends
+auto& g_instance = *new std::shared_ptr<LocalStore>;
 
 std::uint8_t* Bytes(std::string& text, std::size_t at = 0) {
   return reinterpret_cast<std::uint8_t*>(text.data()) + at;

@@ -23,7 +23,7 @@ struct Instance {
   std::weak_ptr<KQVEngineProxy> released;  // last
 };
 Instance& TheInstance() {
-  static Instance& instance = *new Instance;  // threads may still ask while the process ends
+  static Instance& instance = *new Instance;
   return instance;
 }
 

@@ -15,7 +15,7 @@ using wqx::FailureFunction;
 using wqx::SuccessFunction;
 using wqx::WQXError;
 
-/// The numbers are fixed; modules choose the transport of every call by them.
+/// The numbers are fixed: telemetry's records name the backend by them.
 enum class KqvEngineType : std::int32_t {
   kNone = 1,       // no engine, or no backend chosen yet
   kMessaging = 2,  // the long link

@@ -22,7 +22,7 @@ struct Process {
   std::shared_ptr<MonitorHubManager> manager;
 };
 Process& TheProcess() {
-  static auto& process = *new Process;  // heartbeats may go on while the process ends
+  static auto& process = *new Process;
   return process;
 }
 

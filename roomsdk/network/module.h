@@ -102,7 +102,6 @@ class Module {
 
  private:
   static const std::shared_ptr<ModuleInfo>& Info() {
-    // Never destroyed: threads may still ask while the process ends.
     static const auto& info = *new std::shared_ptr<ModuleInfo>(
         std::make_shared<ModuleInfo>(Rpc::module_name, Ext::SyncProtocols(), [](const WQXUserId& user) {
           return ModuleInstance{std::make_shared<Rpc>(user), std::make_shared<Ext>(user)};

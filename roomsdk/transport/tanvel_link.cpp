@@ -53,7 +53,7 @@ awaitable<void> Logged(awaitable<void> task) {
 
 /// For all links of the process, since a server may send a push again over the next one.
 idrecord::IDRecord& ReceivedPushes() {
-  static auto& record = *new idrecord::IDRecord(262144);  // network threads may outlive static objects
+  static auto& record = *new idrecord::IDRecord(262144);
   return record;
 }
 

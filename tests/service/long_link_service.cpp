@@ -24,11 +24,11 @@ struct RefreshModel {
   std::string refresh_token, app_key, device_id;
 };
 struct KickOutModel {
-  nolm::idl::Unused one;
+  nolm::idl::Unused text1;
   std::string message;
 };
 struct RegistrationAnswer {
-  nolm::idl::Unused one, two;
+  nolm::idl::Unused bytes1, bytes2;
   std::int64_t server_time = 0;
 };
 

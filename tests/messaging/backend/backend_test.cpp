@@ -73,7 +73,7 @@ TEST_F(MessagingBackend, SignsInWithTokensOfTheApplicationOnce) {
   EXPECT_EQ(registrations[0].metadata.at("vhost"), "h");
   nolm::ryx::RpcRegModel model;
   ASSERT_TRUE(nolm::idl::Unpack(registrations[0].body, &model));
-  EXPECT_EQ(model.five.value, 1);
+  EXPECT_EQ(model.number5.value, 1);
   EXPECT_EQ(model.uid.value, "u");
   EXPECT_EQ(model.domain.value, "d");
   EXPECT_EQ(registrations[0].metadata.at("sync"), "0,0;0;0;center,1");

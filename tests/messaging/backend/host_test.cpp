@@ -359,7 +359,7 @@ struct UploadEnd {
 };
 struct DownloadPart {
   std::int64_t offset = 0;
-  nolm::idl::Unused two;
+  nolm::idl::Unused number2;
   std::string bytes;
   std::int64_t total = 0;
 };

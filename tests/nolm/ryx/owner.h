@@ -28,7 +28,7 @@ class Owner : public UserAgentDelegate {
   }
   RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() override {
     RpcRegModel model;
-    model.five = 1;
+    model.number5 = 1;
     model.uid = "u";
     model.domain = "d";
     return model;

@@ -162,8 +162,8 @@ TEST_F(UserAgentTest, WithoutATransportTheConnectFails) {
 
 struct Listener : PushListener<RpcRegModel> {
   void Dispatch(const RpcRegModel& model, const std::shared_ptr<AckStatus>& ack) override {
-    if (model.five.value == 1) ack->SendAckWithStatus(201);
-    if (model.five.value == 2) late = ack;
+    if (model.number5.value == 1) ack->SendAckWithStatus(201);
+    if (model.number5.value == 2) late = ack;
   }
   std::shared_ptr<AckStatus> late;
 };
