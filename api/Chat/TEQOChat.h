@@ -47,6 +47,7 @@ class TEQOChatProtocol {
                            OnSuccess onSuccess, OnCommentFailure onFailure) = 0;
   /// Likes are counted and travel together, every 2.5 seconds.
   virtual void sendLike() = 0;
+  /// The sort types are the service's, and it numbers the pages.
   virtual void queryCommentsWithSortedType(
       std::int64_t sortedType, std::int32_t pageNum, std::int32_t pageSize,
       std::function<void(const TEQORoomChannelCommentsResponse& comments)> onSuccess,

@@ -18,16 +18,6 @@ constexpr std::chrono::milliseconds kLikeInterval{2500};
 
 }  // namespace
 
-void TEQOChat::setChatID(const std::string& chatID) {
-  const std::lock_guard lock(mutex_);
-  chatID_ = chatID;
-}
-
-std::optional<std::string> TEQOChat::chatID() const {
-  const std::lock_guard lock(mutex_);
-  return chatID_;
-}
-
 // ---- The topic ----
 
 void TEQOChat::Apply(const GetTopicInfoRsp& topic) {
@@ -79,9 +69,9 @@ void TEQOChat::sendComment(const std::string& content, const std::map<std::strin
   const auto interval = comment_interval_;
   const bool too_early = last_comment_ && now - *last_comment_ < interval;
   if (!too_early) last_comment_ = now;
-  const auto chatID = chatID_;
   const bool topic_known = topic_known_;
   lock.unlock();
+  const auto chatID = this->chatID();
 
   if (too_early)
     return Later(std::move(onFailure), std::int64_t(TEQOChatErrorCommentFrequencyExceeded),
@@ -138,13 +128,10 @@ void TEQOChat::FlushLikes(std::uint64_t generation) {
   std::unique_lock lock(mutex_);
   if (generation != like_generation_) return;
   ArmLikeTimer();
-  if (!chatID_ || chatID_->empty()) {
-    lock.unlock();
-    return TEQOLogError("TEQOChat::sendlike failed(invalid chat id)");
-  }
-  const std::string chatID = *chatID_;
-  const int likes = std::exchange(unsent_likes_, 0);
+  const std::string chatID = this->chatID().value_or("");
+  const int likes = chatID.empty() ? 0 : std::exchange(unsent_likes_, 0);
   lock.unlock();
+  if (chatID.empty()) return TEQOLogError("TEQOChat::sendlike failed(invalid chat id)");
   if (likes <= 0) return;
   CallModule<ChatModule>(
       userID_, &ChatRpcInterface::SendLike, {chatID, likes}, nullptr,

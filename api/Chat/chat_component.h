@@ -16,11 +16,11 @@ struct GetTopicInfoRsp;
 class TEQOChat final : public TEQOChatProtocol, public std::enable_shared_from_this<TEQOChat> {
  public:
   static constexpr auto kName = "TEQOChat";
-  explicit TEQOChat(const std::shared_ptr<halvern::Room>& room) : userID_(room->user) {}
+  explicit TEQOChat(std::shared_ptr<halvern::Room> room) : room_(std::move(room)) {}
 
-  void setChatID(const std::string& chatID);
   /// Ends the sending of likes. Those not sent yet stay counted.
   void End();
+  void Retire() { End(); }
 
   void getCurrentChatInfo(std::function<void(const platform::Dict& info)> onSuccess,
                           OnFailure onFailure) override;
@@ -42,7 +42,7 @@ class TEQOChat final : public TEQOChatProtocol, public std::enable_shared_from_t
   void sendCustomMessageToALL(const std::string& body, OnSuccess onSuccess, OnFailure onFailure) override;
 
  private:
-  std::optional<std::string> chatID() const;
+  std::optional<std::string> chatID() const { return room_->chatID(); }
   void Apply(const tessmar::chat::GetTopicInfoRsp& topic);
   void GetTopicInfo(const std::string& chatID,
                     std::function<void(const tessmar::chat::GetTopicInfoRsp& topic)> onSuccess,
@@ -50,9 +50,9 @@ class TEQOChat final : public TEQOChatProtocol, public std::enable_shared_from_t
   void ArmLikeTimer();  // under the lock
   void FlushLikes(std::uint64_t generation);
 
-  const std::string userID_;
+  const std::shared_ptr<halvern::Room> room_;
+  const std::string& userID_ = room_->user;
   mutable std::mutex mutex_;
-  std::optional<std::string> chatID_;
   std::optional<std::chrono::steady_clock::time_point> last_comment_;
   std::chrono::duration<double> comment_interval_{1.0};
   bool topic_known_ = false;

@@ -13,7 +13,7 @@ namespace {
 
 constexpr const char* kNoStorage = "Failed to load TEQODocumentStrovaWrapper class.";
 constexpr const char* kNoResult = "The transfer ended without a result.";
-constexpr const char* kLeft = "The room was left.";
+constexpr const char* kLeft = "The room was left, or has another document component by now.";
 
 std::string FormatText(std::int64_t format) {
   constexpr const char* texts[] = {"jpg", "png", "pdf"};

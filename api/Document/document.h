@@ -15,6 +15,7 @@ class TEQODocument final : public TEQODocumentProtocol, public std::enable_share
 
   /// The service tells no more of conversions: they fail, until the user returns. The rest goes on.
   void End();
+  void Retire() { End(); }
   void Return() {
     const std::lock_guard lock(mutex_);
     hears_ = true;

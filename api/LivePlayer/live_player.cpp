@@ -25,7 +25,7 @@ TEQOLivePlayer::TEQOLivePlayer(std::shared_ptr<halvern::Room> room)
     : MediaComponent(std::move(room), kName, "TEQOLivePlayerEngineWrapper", "createPlayer") {}
 
 TEQOLivePlayer::~TEQOLivePlayer() {
-  if (!room_->left) PlayerSample().status = 0;  // else another room's player may show pictures by now
+  if (!*retired_) PlayerSample().status = 0;  // else another player may show pictures by now
   TEQOLogDebug("TEQOLivePlayer::TEQOLivePlayer(%p) dealloc", this);
 }
 

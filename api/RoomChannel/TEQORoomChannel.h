@@ -31,14 +31,14 @@ enum TEQORoomChannelEvent : std::int64_t {
 };
 
 /// The "type" of a received message. The families of live, co-hosting and class messages begin at 0x2000,
-/// 0x3000 and 0x4000.
+/// 0x3000 and 0x4000. Those of live messages have empty "data".
 enum TEQORoomMessageType : std::int64_t {
   TEQORoomMessageUserEntered = 0x0000,
   TEQORoomMessageUserLeft = 0x0001,
   TEQORoomMessageTitleUpdated = 0x0002,
   TEQORoomMessagePluginInstanceChanged = 0x0003,
   TEQORoomMessageNoticeUpdated = 0x0004,
-  TEQORoomMessageUserKicked = 0x0005,  // who hears it of himself calls `leaveRoom`
+  TEQORoomMessageUserKicked = 0x0005,  // who hears it of himself, after event 0, calls `leaveRoom`
   TEQORoomMessageCommentReceived = 0x1000,
   TEQORoomMessageLikeReceived = 0x1001,
   TEQORoomMessageUserMuted = 0x1002,
@@ -94,6 +94,7 @@ class TEQORoomChannelProtocol {
   virtual void getRoomDetail(std::function<void(const std::optional<TEQORoomBasicInfo>& room)> callback) = 0;
   virtual void updateRoomTitle(const std::string& title, OnSuccess onSuccess, OnFailure onFailure) = 0;
   virtual void updateRoomNotice(const std::string& notice, OnSuccess onSuccess, OnFailure onFailure) = 0;
+  /// The service numbers the pages.
   virtual void getRoomUserListWithPageNum(
       std::int32_t pageNum, std::int32_t pageSize,
       std::function<void(const TEQORoomChannelUserListResponse& users)> onSuccess, OnFailure onFailure) = 0;
@@ -107,10 +108,20 @@ class TEQORoomChannelProtocol {
   // it is left, for good: who enters again takes new ones from here, and sets their delegates. An old one
   // tells nothing any more, and the log warns of what is started with it. A sign-out doesn't end them.
   virtual std::shared_ptr<TEQOChatProtocol> chat() = 0;
-  virtual std::shared_ptr<TEQOLivePusherProtocol> livePusher() = 0;  // for the room's owner
+  virtual std::shared_ptr<TEQOLivePusherProtocol> livePusher() = 0;  // null for all but the room's owner
   virtual std::shared_ptr<TEQOLivePlayerProtocol> livePlayer() = 0;
   virtual std::shared_ptr<TEQOVodPlayerProtocol> vodPlayer() = 0;
   virtual std::shared_ptr<TEQORTCProtocol> rtc() = 0;
   virtual std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() = 0;
   virtual std::shared_ptr<TEQODocumentProtocol> document() = 0;
+
+  // What a channel has made takes the place of the component, and the log warns of anything else; after null
+  // the next call above makes a new one. The one before ends as if the room were left.
+  virtual void setChat(std::shared_ptr<TEQOChatProtocol> chat) = 0;
+  virtual void setLivePusher(std::shared_ptr<TEQOLivePusherProtocol> pusher) = 0;
+  virtual void setLivePlayer(std::shared_ptr<TEQOLivePlayerProtocol> player) = 0;
+  virtual void setVodPlayer(std::shared_ptr<TEQOVodPlayerProtocol> player) = 0;
+  virtual void setRtc(std::shared_ptr<TEQORTCProtocol> rtc) = 0;
+  virtual void setWhiteboard(std::shared_ptr<TEQOWhiteBoardProtocol> board) = 0;
+  virtual void setDocument(std::shared_ptr<TEQODocumentProtocol> document) = 0;
 };

@@ -113,8 +113,7 @@ void TEQORoomChannel::Bind(const RoomPtr& room, const GetRoomDetailRsp& detail) 
     if (plugin.pluginId == PluginType::LIVE) room->liveID = plugin.instanceId;
     if (plugin.pluginId == PluginType::RTC) room->conferenceID = plugin.instanceId;
     if (plugin.pluginId == PluginType::WITHEBOARD) room->whiteboardID = plugin.instanceId;
-    if (plugin.pluginId == PluginType::CHAT)
-      if (const auto chat = Get<TEQOChat>()) chat->setChatID(plugin.instanceId);
+    if (plugin.pluginId == PluginType::CHAT) room->chatID = plugin.instanceId;
   }
   room->owner = detail.ownerId;  // last: an owner makes what the room seems not to have
 
@@ -133,7 +132,7 @@ std::shared_ptr<TEQOLivePusherProtocol> TEQORoomChannel::livePusher() {
   std::unique_lock lock(mutex_);
   const bool owner = room_->IsOwner();
   lock.unlock();
-  return owner ? Get<TEQOLivePusher>() : nullptr;
+  return owner ? Get<TEQOLivePusher>() : Find<TEQOLivePusher>();
 }
 
 void TEQORoomChannel::leaveRoom() {
@@ -146,7 +145,7 @@ void TEQORoomChannel::leaveRoom() {
   // Transfers go on, and their owner stays.
   std::get<std::shared_ptr<TEQODocument>>(components_) = std::get<std::shared_ptr<TEQODocument>>(components);
   lock.unlock();
-  std::apply([](const auto&... component) { (..., (component ? component->End() : void())); }, components);
+  std::apply([](const auto&... component) { (..., (component ? component->Retire() : void())); }, components);
 
   // The service knows users, not channels: the user stays while another one is in the room or on its way.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
@@ -167,7 +166,9 @@ void TEQORoomChannel::leaveRoom() {
 
 void TEQORoomChannel::Hear() {
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  if (!ext || !PushedRoom()) return;
+  const auto room = PushedRoom();
+  if (!ext || !room) return;
+  room->changed = true;  // another device of the user's may have heard of it
   ext->AddListener(roomID_, shared_from_this());
   if (const auto document = Find<TEQODocument>()) document->Return();
   if (!PushedRoom()) ext->RemoveListener(roomID_, this);  // the host has left meanwhile

@@ -68,6 +68,14 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<TEQOWhiteBoardProtocol> whiteboard() override { return Get<TEQOWhiteBoard>(); }
   std::shared_ptr<TEQODocumentProtocol> document() override { return Get<TEQODocument>(); }
 
+  void setChat(std::shared_ptr<TEQOChatProtocol> chat) override { Set<TEQOChat>(chat); }
+  void setLivePusher(std::shared_ptr<TEQOLivePusherProtocol> pusher) override { Set<TEQOLivePusher>(pusher); }
+  void setLivePlayer(std::shared_ptr<TEQOLivePlayerProtocol> player) override { Set<TEQOLivePlayer>(player); }
+  void setVodPlayer(std::shared_ptr<TEQOVodPlayerProtocol> player) override { Set<TEQOVodPlayer>(player); }
+  void setRtc(std::shared_ptr<TEQORTCProtocol> rtc) override { Set<TEQORTC>(rtc); }
+  void setWhiteboard(std::shared_ptr<TEQOWhiteBoardProtocol> board) override { Set<TEQOWhiteBoard>(board); }
+  void setDocument(std::shared_ptr<TEQODocumentProtocol> document) override { Set<TEQODocument>(document); }
+
   void OnRoomMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnChatMessage(const tessmar::room::RoomNotificationModel& message) override;
   void OnLiveMessage(const tessmar::room::RoomNotificationModel& message) override;
@@ -96,6 +104,18 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   std::shared_ptr<T> Find() const {
     const std::lock_guard lock(mutex_);
     return std::get<std::shared_ptr<T>>(components_);
+  }
+  template <class T, class Protocol>
+  void Set(const std::shared_ptr<Protocol>& component) {
+    const auto next = std::dynamic_pointer_cast<T>(component);
+    if (component && !next)
+      return TEQOLogWarning("TEQORoomChannel::set %@ does nothing: no channel has made this one", T::kName);
+    std::unique_lock lock(mutex_);
+    const auto last = std::exchange(std::get<std::shared_ptr<T>>(components_), next);
+    if constexpr (std::is_same_v<T, TEQODocument>)
+      if (next && entered_) next->Return();  // it may have ended with another visit
+    lock.unlock();
+    if (last && last != next) last->Retire();
   }
   template <class... T>
   void End() const {
@@ -128,7 +148,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   RoomPtr room_;  // a new one for each visit: answers that come after its end are dropped
   bool listening_ = false, entered_ = false;
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
-  /// (`kName`), a constructor that takes the room, and an `End`.
+  /// (`kName`), a constructor that takes the room, an `End`, and a `Retire` that ends it for good.
   std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOVodPlayer>,
              std::shared_ptr<TEQORTC>, std::shared_ptr<TEQOChat>, std::shared_ptr<TEQOWhiteBoard>,
              std::shared_ptr<TEQODocument>>

@@ -124,6 +124,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
     host_.Tell(&TEQORoomEngineDelegate::onTEQORoomEngineError, code, message);
   }
   void Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure);
+  void EndMedia(const std::string& userID) const;
   std::vector<std::shared_ptr<TEQORoomChannel>> Channels() const;
   void Configure(KQVEngine & engine, const TEQORoomEngineConfig& config);
   static void OnReachability(Reachability::Status before, Reachability::Status now);
@@ -247,6 +248,7 @@ void TEQORoomEngine::Impl::Release() {
   reachability.reset();
 
   KQVEngine::ReleaseKQVEngine();
+  for (const auto& channel : Channels()) channel->EndAll();  // what a message has started meanwhile
   TEQOMonitorHubManager::sharedInstance()->finish();
   KQVEngine::SetLogHandler(kqv::KQVLogLevel::error, nullptr);  // ends its thread
   if (in_callback) return;
@@ -342,9 +344,7 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
 }
 
 void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure) {
-  // Now, as the service hears nothing more of the user afterwards.
-  for (const auto& channel : Channels())
-    if (channel->userID() == userID) channel->EndMedia();
+  EndMedia(userID);  // now, as the service hears nothing more of the user afterwards
   if (!IsStarted()) {
     TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
     return Later(std::move(onSuccess));
@@ -367,6 +367,12 @@ void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess
         TEQOLogDebug("TEQORoomEngine::logoutFailed");
         Run(onFailure, ErrorText(error));
       });
+  EndMedia(userID);  // what a message has started meanwhile; from now on none can
+}
+
+void TEQORoomEngine::Impl::EndMedia(const std::string& userID) const {
+  for (const auto& channel : Channels())
+    if (channel->userID() == userID) channel->EndMedia();
 }
 
 void TEQORoomEngine::Impl::User::OnKickout(const std::string& reason) {

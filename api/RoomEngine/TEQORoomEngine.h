@@ -100,17 +100,18 @@ class HALVERN_API TEQORoomEngine {
   void logout(OnSuccess onSuccess, OnFailure onFailure);
   std::string userID() const;
 
-  /// A new channel of the signed-in user, or none for an empty room id. The business texts only go to
-  /// telemetry.
+  /// A new channel, or none for an empty room id. It belongs to `userID()` of this moment, so take it after
+  /// `loginWithUserID`. The business texts only go to telemetry.
   std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID);
   std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID,
                                                                     const std::string& bizType,
                                                                     const std::string& bizID);
 
-  /// Whole rooms of a kind, for the signed-in user; none without one.
+  /// Whole rooms of a kind, for the user who signed in last, also after he has signed out; none before.
   std::shared_ptr<TEQORoomSceneLiveProtocol> getRoomSceneLive();
   std::shared_ptr<TEQORoomSceneClassProtocol> getRoomSceneClass();
 
+  /// The service numbers the pages.
   void getRoomListWithPageNum(std::int32_t pageNum, std::int32_t pageSize,
                               std::function<void(const TEQORoomEngineRoomListResponse& rooms)> onSuccess,
                               OnFailure onFailure);
@@ -124,6 +125,9 @@ class HALVERN_API TEQORoomEngine {
   /// There is no limit to how long that takes. Hold no lock that a callback takes; and neither a callback nor
   /// a media engine that is being destroyed may wait for the thread that releases. Inside a callback it
   /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
+  ///
+  /// It leaves no room: call `leaveRoom()` before. Who didn't hears old messages when he comes back, before
+  /// TEQORoomChannelEventEntered; if one says that he was removed, it doesn't count.
   ///
   /// A later `globalInitOnceWithConfig` starts afresh.
   void release();

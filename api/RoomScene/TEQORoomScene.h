@@ -32,6 +32,7 @@ class TEQORoomSceneLiveProtocol {
   virtual void getLiveDetailWithLiveID(const std::string& liveID, OnInfo onSuccess, OnFailure onFailure) = 0;
   /// "total_live", "has_more", "total_page" and "live_list", whose entries have "appId", "liveId", "status",
   /// "roomId", "chatId", "title", "notice", "coverUrl", "anchorId", "uv", "extension" and "anchorNick".
+  /// What a status means is up to the service, which also numbers the pages.
   virtual void getLiveListWithStatus(std::int32_t status, std::int32_t pageNum, std::int32_t pageSize,
                                      OnInfo onSuccess, OnFailure onFailure) = 0;
   virtual void updateLiveBusinessInfo(const TEQORoomSceneLiveBusinessInfo& info, OnSuccess onSuccess,

@@ -1,8 +1,9 @@
 // Co-hosting: some of the people in a room see and hear each other in its conference, and its owner can relay
 // that as the room's live stream and record it.
 //
-// The engine that comes along shows nothing. A host brings its own as a class that it registers with
-// `platform::RegisterClass`: TEQORTCEngineWrapper answers `createRTCEngine` with a new engine, which has
+// The engine that comes along shows nothing, and knows no other users. A host brings its own as a class that
+// it registers with `platform::RegisterClass`: TEQORTCEngineWrapper answers `createRTCEngine` with a new
+// engine, which has
 //   setDelegate: takes the component, to be held weakly
 //   joinChannelWithConfig: takes an object that answers conferenceID, userID, userNick, appId, gslb, token,
 //     nonce, timestamp, audioOnlyModeEnabled, dualStreamPublished and videoDimensions. The token is never to
@@ -143,6 +144,7 @@ class TEQORTCProtocol {
   // ---- Who is in it ----
 
   virtual void addPeers(const std::vector<std::string>& userIDs) = 0;  // invites them
+  /// Their own sound and picture go on until their hosts end them, on TEQORoomMessageConferenceChanged.
   virtual void removePeers(const std::vector<std::string>& userIDs) = 0;
   /// Who is approved is invited, too.
   virtual void approveJoiningApplication(bool approve, const std::string& fromPeer) = 0;
@@ -150,7 +152,7 @@ class TEQORTCProtocol {
   /// Answers an invitation. To accept doesn't join yet.
   virtual void acceptCall(bool accept) = 0;
   /// A user's extension has "userNick", "cameraOpen" and "micOpen". Of those who joined, the total is that of
-  /// the page.
+  /// the page. The service numbers the pages.
   virtual void queryCurrentPeerListWithType(
       std::int64_t type, std::int32_t pageNum, std::int32_t pageSize,
       std::function<void(const TEQORoomChannelUserListResponse& users)> onSuccess, OnFailure onFailure) = 0;
@@ -187,8 +189,10 @@ class TEQORTCProtocol {
   virtual void setRemoteVideoStreamContentMode(std::uint64_t mode) = 0;
 
   // ---- For those who only watch: the conference as the room's live stream. Only its owner relays it. ----
+  // The numbers of resolutions, here and for recordings, and of layouts are the service's.
 
-  /// Event 4, or an error. It takes a conference.
+  /// Event 4, or an error. Before there is a conference, and for anybody but the owner, it only warns in the
+  /// log.
   virtual void startBypassLiveStreaming(std::int64_t resolutionType) = 0;
   virtual void stopBypassLiveStreaming(bool destroyLive) = 0;  // events 5 and 6, or errors
   virtual void setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,

@@ -32,7 +32,7 @@ constexpr int kStatusInvited = 2, kStatusJoined = 3, kStatusRefused = 4;
 
 TEQORTC::~TEQORTC() {
   DropEngine();
-  if (!room_->left) Sample().status = 0;  // else the user may be in another room's conference by now
+  if (!*retired_) Sample().status = 0;  // else the user may be in another conference by now
   TEQOLogDebug("TEQORTC(%p) dealloc", this);
 }
 

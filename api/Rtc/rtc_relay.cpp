@@ -14,7 +14,10 @@ using tessmar::room::RoomExtInterface;
 
 void TEQORTC::startBypassLiveStreaming(std::int64_t resolutionType) {
   TEQOLogDebug("TEQORTC::startBypassLiveStreaming(%d)", resolutionType);
-  if (IsOver("startBypassLiveStreaming") || !room_->IsOwner() || room_->conferenceID().empty()) return;
+  if (IsOver("startBypassLiveStreaming")) return;
+  if (!room_->IsOwner() || room_->conferenceID().empty())
+    return TEQOLogWarning("TEQORTC::startBypassLiveStreaming does nothing: %@",
+                          room_->IsOwner() ? "there is no conference" : "only the room's owner may do so");
   const Wish relay = relay_;
   const auto resolution = static_cast<std::int32_t>(resolutionType);
   WithInstance(room_->liveID, &RoomExtInterface::CreateLive,

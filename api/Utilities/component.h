@@ -6,6 +6,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -50,6 +51,14 @@ class Instance {
     const std::lock_guard lock(mutex_);
     ended_.insert(id);
     if (id_ == id) id_.clear();
+  }
+  /// The room's detail has `now`, and was asked for when `known` was the one: that may have ended without a
+  /// word to this side, on another device or because an answer was lost. Answers which one counts.
+  std::string Learn(const std::string& known, const std::string& now) {
+    if (now != known && !known.empty()) Ended(known);
+    const std::lock_guard lock(mutex_);
+    if (id_.empty() && !ended_.contains(now)) id_ = now;  // else a message has told of a newer one since
+    return id_;
   }
 
   void Queue(Turn turn) {
@@ -98,7 +107,8 @@ struct Room {
   TEQOAtomic<std::string> nick, owner;
   Instance liveID{tessmar::room::PluginType::LIVE}, conferenceID{tessmar::room::PluginType::RTC},
       whiteboardID{tessmar::room::PluginType::WITHEBOARD};
-  std::atomic<bool> changed = false;  // the service has told of other instances since the detail came
+  TEQOAtomic<std::optional<std::string>> chatID;
+  std::atomic<bool> changed = false;  // it may have other instances than the detail told of
   std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
 
   bool IsOwner() const { return !user.empty() && owner() == user; }
@@ -133,11 +143,16 @@ class MediaComponent : public Protocol, public platform::Object {
   void setDelegate(std::weak_ptr<Delegate> delegate) final { host_.Set(std::move(delegate)); }
   std::shared_ptr<Delegate> delegate() const final { return host_.Get(); }
 
-  /// The user leaves the room or signs out: ends what plays, streams or shows, and what is about to. It may
-  /// come more than once. While the visit goes on, the host can start it all again.
+  /// The user signs out: ends what plays, streams or shows, and what is about to. It may come more than once,
+  /// and the host can start it all again.
   void End() {
     ++ends_;
     EndNow();
+  }
+  /// The same for good: the user leaves the room, or its channel has another one.
+  void Retire() {
+    *retired_ = true;
+    End();
   }
 
  protected:
@@ -150,22 +165,22 @@ class MediaComponent : public Protocol, public platform::Object {
   /// What has an operation of its own in the delegate.
   template <class Method, class... Values>
   void Tell(Method method, Values... values) const {
-    host_.TellIf([room = room_] { return !room->left; }, method, std::move(values)...);
+    host_.TellIf([retired = retired_] { return !*retired; }, method, std::move(values)...);
   }
 
   virtual void StopAll() = 0;  // that the engine or the service does for the user
   /// For whatever the host starts: nobody would end it. Whoever keeps a component over a second visit would
   /// wonder why nothing happens.
   bool IsOver(const char* operation) const {
-    if (room_->left)
-      TEQOLogWarning("%@::%@ does nothing: the room was left. Each visit has new components.", name_,
+    if (*retired_)
+      TEQOLogWarning("%@::%@ does nothing: the room was left, or has another component by now.", name_,
                      operation);
-    return room_->left;
+    return *retired_;
   }
 
   // ---- For calls to the service ----
 
-  /// What follows a success. It keeps the component alive, and starts nothing once the room was left.
+  /// What follows a success. It keeps the component alive, and starts nothing once that has retired.
   template <class Next>
   auto Then(Next next) {
     return [this, self = this->shared_from_this(), next = std::move(next)](const auto&... answer) {
@@ -182,23 +197,36 @@ class MediaComponent : public Protocol, public platform::Object {
 
   // ---- The room's instances ----
 
-  /// `next` gets the instance in its turn. Who finds none has one made by `create`, in whose answer it is
-  /// `id`, and hears `error` when that fails: the next in the queue then tries again.
+  /// `next` gets the instance in its turn. The room's detail tells which one that is, since the owner may
+  /// have made or ended one elsewhere; without the detail it is the one that was known last. Who finds none
+  /// has one made by `create`, in whose answer it is `id`. When either call fails, he hears `error`, and the
+  /// next in the queue tries again.
   template <class Req, class Rsp, class Id, class Next>
   void WithInstance(Instance& instance, RoomCall<Req, Rsp> create, const std::type_identity_t<Req>& request,
                     Id id, std::int64_t error, Next next) {
-    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& found,
+    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& known,
                                                                       const Instance::Over& over) {
-      if (!found.empty()) next(found);
-      if (!found.empty() || room_->left) return over();  // nobody would end one that is made now
-      CallModule<tessmar::room::RoomModule>(
-          room_->user, create, request,
-          [=, &instance](const Rsp& rsp) {
-            instance = std::invoke(id, rsp);
-            next(instance());
-            over();
-          },
-          Fails(error, over));
+      const auto take = [=](const std::string& found) {
+        next(found);
+        over();
+      };
+      const OnFailure fails = Fails(error, over);
+      const auto take_or_make = [=, this, &instance](const std::string& now) {
+        const std::string found = instance.Learn(known, now);
+        if (!found.empty()) return take(found);
+        if (*retired_) return over();  // nobody would end one that is made now
+        CallModule<tessmar::room::RoomModule>(
+            room_->user, create, request,
+            [=, &instance](const Rsp& rsp) {
+              instance = std::invoke(id, rsp);
+              take(instance());
+            },
+            fails);
+      };
+      LookFor(instance, take_or_make, [=, &instance](const std::string& message) {
+        const std::string last = instance();
+        last.empty() ? fails(message) : take(last);
+      });
     });
   }
   /// In its turn, if the room has one by then. `next` gets the id of what has ended.
@@ -224,10 +252,8 @@ class MediaComponent : public Protocol, public platform::Object {
   OnFailure UnlessGone(Instance& instance, const std::string& id, OnFailure gone, OnFailure fails) {
     return [=, this, &instance, self = this->shared_from_this()](const std::string& message) {
       const auto judge = [=, self = self, &instance](const std::string& now) {
-        if (now == id) return Run(fails, message);
-        instance.Ended(id);
-        if (instance().empty()) instance = now;
-        Run(gone, message);
+        instance.Learn(id, now);
+        Run(now == id ? fails : gone, message);
       };
       LookFor(instance, judge, [judge, &instance](const std::string&) { judge(instance()); });
     };
@@ -251,14 +277,14 @@ class MediaComponent : public Protocol, public platform::Object {
   /// Made when it is first needed. Without its class it is an object that does nothing.
   std::shared_ptr<platform::Object> Engine() {
     if (auto engine = engine_()) return engine;
-    const auto engine = room_->left ? nullptr : Create(engine_class_, create_);
+    const auto engine = *retired_ ? nullptr : Create(engine_class_, create_);
     if (!engine) return platform::MakeObject({});
     Prepare(*engine);
     engine->Call("setDelegate:", this->shared_from_this());
     const auto kept = engine_.Replace(nullptr, engine);  // another thread may have been faster
     if (kept != engine) Discard(engine);
-    if (!room_->left) return kept;
-    DropEngine();  // the user has left between these lines, and nobody else would end it
+    if (!*retired_) return kept;
+    DropEngine();  // it has just been so, and nobody else would end the engine
     return platform::MakeObject({});
   }
   virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it
@@ -295,6 +321,8 @@ class MediaComponent : public Protocol, public platform::Object {
   }
 
   const std::shared_ptr<Room> room_;
+  const std::shared_ptr<std::atomic<bool>> retired_ =
+      std::make_shared<std::atomic<bool>>(false);         // see `Retire`
   TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
   std::atomic<std::uint64_t> ends_ = 0;                   // so far
 
@@ -306,10 +334,10 @@ class MediaComponent : public Protocol, public platform::Object {
   /// What the user leaves behind while it begins ends as well.
   template <class Step>
   void InRoom(Step step) {
-    if (room_->left) return;
-    const std::uint64_t ends = ends_;
+    const std::uint64_t ends = ends_;  // first: whoever retires it meanwhile counts as one more
+    if (*retired_) return;
     step();
-    if (room_->left || ends != ends_) EndNow();
+    if (ends != ends_) EndNow();
   }
 
   DelegateSlot<Delegate> host_;

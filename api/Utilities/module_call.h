@@ -17,6 +17,7 @@ using OnSuccess = std::function<void()>;
 using OnFailure = std::function<void(const std::string& message)>;
 
 inline constexpr const char* kNotSignedIn = "The user is not logged in.";
+inline constexpr const char* kNobody = "There is no user: log in first, and take a channel after that.";
 
 /// What the engine refuses by itself says why in its second text only.
 inline const std::string& Reason(const tessmar::wqx::WQXError& error) {
@@ -57,7 +58,7 @@ void CallModule(const std::string& user, network_module_helper::Call<Req, Rsp> R
     calls = module->GetExtInterface();
   else
     calls = module->GetRpcInterface();
-  if (!calls) return Later(std::move(on_failure), std::string(kNotSignedIn));
+  if (!calls) return Later(std::move(on_failure), std::string(user.empty() ? kNobody : kNotSignedIn));
   ((*calls).*call)(request, on_success,
                    [on_failure = std::move(on_failure)](const tessmar::wqx::WQXError& error) {
                      Run(on_failure, ErrorText(error));

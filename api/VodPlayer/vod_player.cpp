@@ -6,7 +6,7 @@ using halvern::Report;
 using halvern::WithoutQueries;
 
 TEQOVodPlayer::~TEQOVodPlayer() {
-  if (!room_->left) PlayerSample().status = 0;  // else another room's player may show pictures by now
+  if (!*retired_) PlayerSample().status = 0;  // else another player may show pictures by now
   TEQOLogDebug("TEQOVodPlayer::TEQOVodPlayer(%p) dealloc", this);
 }
 

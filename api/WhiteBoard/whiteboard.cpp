@@ -221,7 +221,7 @@ void TEQOWhiteBoard::addPagesWithDocumentID(const std::string& documentID,
   const auto report = [this, weak = weak_from_this(), documentID,
                        count = static_cast<int>(backgroundImages.size())](const platform::List& arguments) {
     const auto self = weak.lock();
-    if (!self || room_->left || arguments.empty()) return platform::Value();
+    if (!self || *retired_ || arguments.empty()) return platform::Value();
     CallModule<WbModule>(
         room_->user, &WbRpcInterface::ReportWhiteboardPageOperate,
         {DocKey(), "add", documentID, static_cast<int>(arguments[0].ToInt() + 1), count, "page"}, {},

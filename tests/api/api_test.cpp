@@ -68,6 +68,11 @@ TEST_F(ApiTest, SaysWhyNobodyGetsIn) {
   EXPECT_NE(line.find("certificate"), std::string::npos) << line;
   engine.loginWithUserID("");
   EXPECT_EQ(host->events.With("failed", 1).at(0), "failed to log in: uid is empty.");
+  const auto visitor = std::make_shared<Visitor>();
+  const auto channel = engine.getRoomChannelWithRoomID("r");
+  channel->setDelegate(visitor);
+  channel->enterRoomWithUserNick("Alice");
+  visitor->events.With("failed to enter: There is no user: log in first", 1);
 }
 
 TEST_F(ApiTest, TheSystemsLogTellsWhatNoDelegateHears) {
@@ -298,6 +303,36 @@ TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {
   staying->leaveRoom();
   first->events.With("left", 1);
   EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+}
+
+TEST_F(RoomTest, TheChannelsComponentsCanBeReplaced) {
+  struct Own : TEQODocumentProtocol {
+    using Text = const std::string&;
+    void uploadDocument(Text, std::function<void(Text)>, OnFailure) override {}
+    void downloadDocument(Text, std::function<void(const platform::Bytes&, bool)>, OnFailure) override {}
+    void convertDocumentFormat(Text, std::int64_t, std::function<void(Text, const std::vector<std::string>&)>,
+                               OnFailure) override {}
+    void getDocumentURLs(Text, OnURLs, OnFailure) override {}
+  };
+  const auto document = channel->document();
+  channel->setDocument(std::make_shared<Own>());
+  host->log.With("set TEQODocument does nothing", 1);
+  EXPECT_EQ(channel->document(), document);
+
+  const auto other = Enter(std::make_shared<Visitor>());
+  const auto chat = other->chat();
+  channel->setChat(chat);
+  EXPECT_EQ(channel->chat(), chat);
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i)
+    threads.emplace_back([&] {
+      for (int round = 0; round < 50; ++round) channel->chat()->sendLike(), channel->setChat(nullptr);
+    });
+  for (auto& thread : threads) thread.join();
+  std::promise<void> sent;
+  channel->chat()->sendComment(
+      "hello", [&] { sent.set_value(); }, nullptr);
+  sent.get_future().wait();
 }
 
 TEST_F(ApiTest, ManagesRoomsWithoutEnteringThem) {

@@ -166,16 +166,23 @@ TEST_F(DocumentTest, ConversionsFailAndTheNextMayBeginAtOnce) {
   Convert("late: ", "d", TEQODocumentFormatPNG);
   service.WaitFor(kConvert, 4);
   Leave();
-  answers.With("late: The room was left.", 1);
+  answers.With("late: The room was left", 1);
   EXPECT_EQ(channel->document(), document);
   Convert("outside: ", "d", TEQODocumentFormatPNG);
-  answers.With("outside: The room was left.", 1);
+  answers.With("outside: The room was left", 1);
   channel->enterRoomWithUserNick("Alice");
   visitor->events.With("room", 2);
   Convert("back: ", "d", TEQODocumentFormatPNG);
   service.WaitFor(kConvert, 5);
   PushNotice("SUCCESS", "t");
   answers.With("back: t 0", 1);
+
+  Leave();
+  Enter(std::make_shared<Visitor>())->setDocument(document);
+  Convert("elsewhere: ", "d", TEQODocumentFormatPNG);
+  service.WaitFor(kConvert, 6);
+  PushNotice("SUCCESS", "t");
+  answers.With("elsewhere: t 0", 1);
 }
 
 }  // namespace

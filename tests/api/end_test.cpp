@@ -117,6 +117,32 @@ TEST_F(SignOutTest, APlayerThatIsJustStartingDoesNotPlay) {
   Login("alice");  // who leaves the room now
 }
 
+// The message comes while the sign-out, or the engine's end, is under way.
+TEST_F(SignOutTest, AStreamThatBeginsMeanwhileDoesNotPlayOn) {
+  constexpr auto kRecordings = "TEQOVodPlayerEngineWrapper";
+  service.SetAnswer(kGetLive, {R"({"live":{"status":1,"liveUrl":"http://x/a.flv"}})"});
+  std::size_t streams = 0;
+  const auto stop = [&](auto&) {  // what ends right behind the live player
+    service.PushToRoom("r", "live", 1005, "");
+    player_engine.calls.With("startWith", ++streams);
+    return platform::Value();
+  };
+  const auto before = platform::FindClass(kRecordings);
+  const auto create = [&](auto&) { return platform::Value(platform::MakeObject({{"stop", stop}})); };
+  platform::RegisterClass(kRecordings, platform::MakeObject({{"createPlayer", create}}));
+  channel->livePlayer();
+  const std::function<void()> ends[] = {[this] { engine.logout(nullptr, nullptr); },
+                                        [this] { engine.release(); }};
+  for (const auto& end : ends) {
+    channel->vodPlayer()->prepareWithMediaURL("http://x/a.mp4");
+    end();
+    EXPECT_EQ(player_engine.calls.Lines().back(), "stop");
+    if (!engine.isInited()) Start();
+    Login("alice");
+  }
+  platform::RegisterClass(kRecordings, before);
+}
+
 TEST_F(RoomTest, TheLogWarnsOfWhatIsStartedWithAComponentOfAnEarlierVisit) {
   const auto pusher = channel->livePusher();
   const auto player = channel->livePlayer();

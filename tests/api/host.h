@@ -7,6 +7,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "api/Halvern.h"
 #include "platform/json.h"
@@ -96,6 +97,21 @@ class ApiTest : public testing::Test {
     channel->enterRoomWithUserNick("Alice");
     visitor->events.With("room", 1);
     return channel;
+  }
+
+  /// A call of somebody who lives in the service, or of another device.
+  platform::Dict As(const std::string& user, const char* call, const platform::Dict& request) {
+    const auto answer = service.Call(user, call, platform::ToJson(request));
+    EXPECT_EQ(answer.status, 200) << call << answer.message;
+    return platform::ParseJson(answer.body).value_or(platform::Value()).ToDict();
+  }
+  /// What the room has of a plugin.
+  std::vector<std::string> Instances(const std::string& plugin) {
+    std::vector<std::string> ids;
+    const platform::Dict detail = As("alice", "/r/RoomInteract/getRoomDetail", {{"roomId", "r"}});
+    for (const auto& instance : detail["pluginInstanceModelList"].ToList())
+      if (instance.ToDict()["pluginId"] == plugin) ids.push_back(instance.ToDict()["instanceId"].ToText());
+    return ids;
   }
 
   const TEQORoomEngineConfig config{"app", "key", "device"};

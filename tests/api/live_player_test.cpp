@@ -159,6 +159,25 @@ TEST_F(LivePlayerTest, StartsNothingOnceTheRoomIsLeft) {
   EXPECT_EQ(viewer->events.Lines(), Lines{});
 }
 
+TEST_F(LivePlayerTest, EndsWhenTheChannelGetsAnotherOne) {
+  player->start();
+  engine.calls.With("startWith", 1);
+  channel->setLivePlayer(player);
+  EXPECT_TRUE(engine.calls.With("stop").empty());
+  service.Disturb(kGetLive, Reply::kHold);
+  player->start();
+  service.WaitFor(kGetLive, 2);
+  channel->setLivePlayer(nullptr);
+  EXPECT_EQ(engine.calls.Lines().back(), "stop");
+  service.ReleaseReplies();
+  player->start();
+  host->log.With("TEQOLivePlayer::start does nothing", 1);
+  channel->livePlayer()->start();  // its answer comes after that to the old one
+  engine.calls.With("startWith", 2);
+  EXPECT_EQ(engine.calls.With("createPlayer").size(), 2u);
+  EXPECT_EQ(viewer->events.Lines(), Lines{});
+}
+
 TEST_F(LivePlayerTest, TellsTelemetryWithoutAnEngineToo) {
   platform::RegisterClass(kClass, nullptr);
   TEQOLoggerManager::sharedInstance().setLoggerLevel(TEQOLoggerManager::kVerbose);

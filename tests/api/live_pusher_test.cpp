@@ -126,6 +126,20 @@ TEST_F(LivePusherTest, LeavesNoLiveThatIsStartedAndStoppedAtOnce) {
   EXPECT_EQ(service.Received(kDestroy).size(), 2u);
 }
 
+TEST_F(LivePusherTest, MakesNoLiveWhileTheRoomCannotSayWhatItHas) {
+  const auto start = [this] {
+    service.SetAnswer("/r/RoomInteract/getRoomDetail", {"{}", 500, "7", "broken"}, 1);
+    pusher->startLiveStreaming();
+  };
+  start();  // the last one that was known has to do
+  engine.calls.With("startLiveStreaming", 1);
+  pusher->stopLiveStreaming();
+  anchor->events.With("11 {}", 1);
+  start();
+  anchor->events.With("512 (7,broken)", 1);
+  EXPECT_TRUE(service.Received(kCreate).empty());
+}
+
 // Who owns the room is known only when what it has is known too.
 TEST_F(LivePusherTest, MakesNoSecondLiveWhileTheRoomsDetailIsTaken) {
   std::string detail = R"({"roomId":"r","ownerId":"alice","pluginInstanceModelList":[)";

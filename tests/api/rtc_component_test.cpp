@@ -62,20 +62,6 @@ class StageTest : public ApiTest {
     const Lines conferences = Instances("rtc");
     if (!conferences.empty()) conference = conferences.back();
   }
-  /// What the room has of a plugin.
-  Lines Instances(const std::string& plugin) {
-    Lines ids;
-    const Dict detail = As("alice", "/r/RoomInteract/getRoomDetail", {{"roomId", "r"}});
-    for (const auto& instance : detail["pluginInstanceModelList"].ToList())
-      if (instance.ToDict()["pluginId"] == plugin) ids.push_back(instance.ToDict()["instanceId"].ToText());
-    return ids;
-  }
-  /// A call of somebody who lives in the service.
-  Dict As(const std::string& user, const char* call, const Dict& request) {
-    const auto answer = service.Call(user, call, platform::ToJson(request));
-    EXPECT_EQ(answer.status, 200) << call << answer.message;
-    return platform::ParseJson(answer.body).value_or(platform::Value()).ToDict();
-  }
   /// Outlasts whatever answers have come from the service.
   void WaitForAnswers() {
     std::promise<void> answered;
@@ -604,6 +590,8 @@ TEST_F(RtcComponentTest, WhatTheRoomHasIsMadeOnceAndEndsWhenTheHostSaysSo) {
   rtc->leaveChannel(true);
   events().With("3 {}", 2);
   EXPECT_EQ(Instances("rtc"), Lines());
+  rtc->startBypassLiveStreaming(1);
+  host->log.With("startBypassLiveStreaming does nothing: there is no conference", 1);
 
   service.Disturb(kCreateInstance, Reply::kHold);
   rtc->joinChannel();
@@ -624,8 +612,6 @@ TEST_F(RtcComponentTest, TheOwnerBeginsAnewWhenTheConferenceHasEndedUnheard) {
   Join();
   HangUp();
   end_unheard();
-  rtc->joinChannel();
-  events().With("1281 ", 1);
   Join();
   end_unheard();
   rtc->leaveChannel(true);
@@ -698,6 +684,7 @@ TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {
   answers.With("(40300,Only for the owner of the room)", 1);
   answers.With("Only the room owner can start recording.", 1);
   EXPECT_EQ(answers.Lines().size(), 2u);
+  host->log.With("startBypassLiveStreaming does nothing: only the room's owner may do so", 1);
   EXPECT_EQ(engine.calls.Lines(), Lines{});
 }
 

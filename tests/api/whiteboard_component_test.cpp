@@ -1,5 +1,6 @@
 // The whiteboard of a room, on the adaptor that ships with the SDK and a page that tells what it is asked.
 #include "platform/whiteboard_page.h"
+#include "tests/api/engine.h"
 #include "tests/api/host.h"
 
 namespace {
@@ -47,9 +48,12 @@ class WhiteboardComponentTest : public RoomTest {
     if (channel->whiteboard()) Leave();
     platform::SetWeb(nullptr);
   }
-  /// Comes in again, into a room that has no whiteboard.
+  /// Comes in again, into a room that has neither a whiteboard nor a live.
   void ReturnWhenOwnerIs(const std::string& owner) {
     Leave();
+    for (const auto plugin : {"wb", "live"})
+      for (const auto& id : Instances(plugin))
+        As("alice", "/r/RoomPlugin/destroyInstance", {{"roomId", "r"}, {"instanceId", id}});
     service.SetAnswer(kDetail, {R"({"roomId":"r","ownerId":")" + owner + R"("})"}, 1);
     channel = Enter(std::make_shared<Visitor>());
     board = channel->whiteboard();
@@ -102,6 +106,25 @@ TEST_F(WhiteboardComponentTest, TheOwnerMakesOneAndDraws) {
   EXPECT_EQ(drawer->events.With("1029", 1).at(0), "1029 ");
 }
 
+// Only the channel that came last hears of the room: to the other one it is like another device.
+TEST_F(WhiteboardComponentTest, TheOwnersChannelsShareOneWhiteboardAndOneLive) {
+  Engine pushers{"TEQOLivePusherEngineWrapper", "createPusherEngine", {{"setMediaURL:", {}}}};
+  ReturnWhenOwnerIs("alice");
+  const auto last = Enter(std::make_shared<Visitor>());
+  Lines boards, lives;
+  for (const auto& each : {last, channel}) {
+    each->whiteboard()->setDelegate(drawer);
+    each->whiteboard()->openWithConfig(config);
+    boards = drawer->events.With("0 {", boards.size() + 1);
+    each->livePusher()->startLiveStreaming();
+    lives = pushers.calls.With("setMediaURL", lives.size() + 1);
+  }
+  EXPECT_EQ(boards[0], boards[1]);
+  EXPECT_EQ(lives[0], lives[1]);
+  last->leaveRoom();
+  Leave();
+}
+
 TEST_F(WhiteboardComponentTest, AGuestOpensNoneThatIsNotThere) {
   ReturnWhenOwnerIs("somebody");
   board->openWithConfig(config);
@@ -117,6 +140,16 @@ TEST_F(WhiteboardComponentTest, AGuestFindsTheOneThatWasMadeMeanwhile) {
   board->openWithConfig(config);
   drawer->events.With("0 {\"docKey\":\"wb-", 1);
   EXPECT_EQ(service.Received(kDetail).size(), 3u);  // one for each visit, and this one
+}
+
+TEST_F(WhiteboardComponentTest, AGuestFindsTheOneOfWhichAnotherDeviceHasHeard) {
+  ReturnWhenOwnerIs("somebody");
+  engine.logout(nullptr, nullptr);
+  service.Redirect("alice", [](auto&) {});
+  As("somebody", kCreate, {{"roomId", "r"}, {"pluginId", "wb"}});
+  Login("alice");
+  board->openWithConfig(config);
+  drawer->events.With("0 {\"docKey\":\"wb-", 1);
 }
 
 TEST_F(WhiteboardComponentTest, TellsWhichCallFailed) {
