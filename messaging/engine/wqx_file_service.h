@@ -25,7 +25,8 @@ namespace tessmar::wqx {
 
 /// A file starts when the user has a token, and survives broken connections. Three of a user's uploads go up
 /// at a time, in the order in which they came; those with `huge_upload` are counted apart. A download takes
-/// its target's place when it is whole. A file that doesn't move for four minutes fails.
+/// its target's place when it is whole. A file that doesn't move for four minutes fails, and so does a
+/// download that begins anew three times without coming further.
 class WQXFileService {
  public:
   using OnProgress = std::function<void(const nolm::ryx::FileProgress& progress)>;

@@ -76,9 +76,11 @@ void Download::OnAnswer(const DownResponse& answer, const Response& response) {
   }
   if (!Write(answer.offset, answer.partData)) return Fail(WriteError(answer.offset));
   const std::int64_t length = result_.download_length_;
-  if (length > total) return Fail(SizeError(total, length));  // it might have no end
+  const bool last = response.code >= 200;
+  if (length > total && (last || total != 0))  // only the last part has to tell the length
+    return Fail(SizeError(total, length));     // it might have no end
   callbacks_.Report({length, total, ""});
-  if (response.code < 200) return;
+  if (!last) return;
 
   logger_.Info("download got final respoinse, transaction_id", trans_id, ", total_file_length=", total,
                ", target_file=", result_.target_file_);

@@ -97,7 +97,7 @@ void Upload::PreProcess() {
 /// The content when there is any, else the file. Fails the upload when neither can be had.
 bool Upload::OpenSource() {
   task_->file_size = static_cast<std::int64_t>(task_->content.size());
-  if (!task_->content.empty() || task_->file_path.empty()) return true;
+  if (!task_->content.empty()) return true;
   const auto refuse = [this](const char* what) {
     const auto error =
         Error("-1", base::Concat(what, " failed, path=", task_->file_path, ", errno=", errno, ", msg="));
@@ -105,6 +105,8 @@ bool Upload::OpenSource() {
     Fail(error);
     return false;
   };
+  errno = 0;
+  if (task_->file_path.empty()) return refuse("upload empty");
   const int fd = open(task_->file_path.c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC);  // it may be a pipe
   if (fd < 0) return refuse("open upload file");
   file_.reset(fdopen(fd, "rb"));
@@ -207,12 +209,10 @@ void Upload::OnFragmentFailure(const ErrorResult& error, const RequestPtr& reque
 
 void Upload::Complete() {
   file_ = nullptr;
-  if (fragments_ > 0) {
-    unsigned char digest[EVP_MAX_MD_SIZE];
-    unsigned size = 0;
-    EVP_DigestFinal_ex(md5_.get(), digest, &size);
-    task_->content_md5 = base::HexDump({reinterpret_cast<char*>(digest), size});
-  }
+  unsigned char digest[EVP_MAX_MD_SIZE];
+  unsigned size = 0;
+  EVP_DigestFinal_ex(md5_.get(), digest, &size);
+  task_->content_md5 = base::HexDump({reinterpret_cast<char*>(digest), size});
   const CommitRequest request{.text1 = task_->pre_text1,
                               .uploadId = upload_id_,
                               .mediaId = media_id_,

@@ -60,7 +60,7 @@ ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site,
   for (const auto& [id, connection] : pool) {
     all.push_back(connection);
     if (connection->status() == RyxConnectionStatus::Authed) registered.push_back(connection);
-    if (backoff_strategy.HasFailed(id))
+    if (connection->status() != RyxConnectionStatus::Authed && backoff_strategy.HasFailed(id))
       one_fails = true;
     else if (!delegate_->IsBusy(*connection))
       unused.push_back(connection);

@@ -23,6 +23,8 @@ class Parser {
   /// the stream can't be read any further; the parser is of no use then.
   std::shared_ptr<Message> Parse(bool* error);
 
+  const Message* unfinished() const { return message_.get(); }  // the frame that is still coming, or null
+
  private:
   void Forget();  // what was read
   bool ReadStartLine(std::string_view line);

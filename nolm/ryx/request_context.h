@@ -35,8 +35,10 @@ class RequestContext {
   bool need_auth = true;
   bool enable_retry = false;  // it may go out again after a broken connection
   bool reset_zip = false;
-  int zip_level = 6;                   // 0 for a large body that wouldn't shrink
-  std::function<void()> on_more_time;  // called when its time was over, but its connection isn't silent
+  int zip_level = 6;  // 0 for a large body that wouldn't shrink
+  /// Only a job's request has it, and may wait for a connection as long as the job before its time-out
+  /// begins. Called when that was over, but its connection isn't silent.
+  std::function<void()> on_more_time;
   bool inner_callback = false;         // the outcome comes on the session loop at once
   bool ignore_unpack_failure = false;  // a good answer whose body doesn't read counts as an empty model
   std::map<std::string, std::string> headers;

@@ -245,7 +245,6 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
   logger_.Debug(log_, ", recv buffer.size=", bytes.size());
   const auto parser = parser_;
   parser->AddBuffer(bytes);
-  last_sign_ = DateTime::CurrentSteadyClockMillis();
   last_recv_time_ = DateTime::ElapsedMillis();
   while (parser == parser_) {  // a frame may have ended the connection
     bool error;
@@ -254,6 +253,8 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
       logger_.Error(log_, " parse failed, will disconnect. buf_len=", bytes.size());
       return Disconnect();
     }
+    const Message* const news = frame ? frame.get() : parser->unfinished();
+    if (news && news->message_type == Message::Type::kResponse) NoteSign();
     if (!frame || !delegate_) return;
     frame->from_peer = true;
     frame->connection_id = id_;
@@ -275,11 +276,15 @@ void RyxConnection::DidRecvOnConnection(const std::string& id, std::string_view 
   }
 }
 
+void RyxConnection::NoteSign() {
+  if (status_ == Authed) last_sign_ = DateTime::CurrentSteadyClockMillis();
+}
+
 // ---- Sending ----
 
 void RyxConnection::DidSendOnConnection(const std::string& id, std::int64_t count) {
   if (!IsCurrent(id, "send")) return;
-  last_sign_ = DateTime::CurrentSteadyClockMillis();
+  NoteSign();
   logger_.Debug(log_, ", did send data.len=", count, ", net_cid=", id);
 }
 

@@ -70,8 +70,9 @@ class RyxConnection final : public AbstractConnectionDelegate,
   bool CheckIfIdleTimeout() const;    // nothing but heartbeats for long
   bool CheckIfZombieTimeout() const;  // nothing at all for long
 
-  /// From when on the time of its requests counts, by the clock of timers: since bytes have last come or
-  /// left. 0 for the master connection, where each request has its own time.
+  /// From when on the time of its requests counts, by the clock of timers: since bytes of answers have last
+  /// come, or bytes have left. What a server asks by itself, and that it registers somebody, doesn't mean
+  /// that it works on anything. 0 for the master connection, where each request has its own time.
   std::int64_t last_sign() const { return site_ == SiteType::MainSite ? 0 : last_sign_; }
 
   std::int64_t unwanted = 0;  // bytes of answers for which nobody waits any more
@@ -93,6 +94,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   void NotifyMoravelConnectResult() const;
   void DropTransport();
   void OnConnectFailed(const base::ErrorResult& error);
+  void NoteSign();
   void SendOwnRequest(const std::shared_ptr<Request>& request, std::int64_t timeout, Answer answer);
 
   void Send(Message* message);

@@ -133,6 +133,12 @@ Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transact
   return nullptr;
 }
 
+/// On connections for files the backoff goes on until a request is answered, since a server may register
+/// everybody and then fail at each file.
+void Session::AnsweredOnTransaction(const Request& request) {
+  if (request.need_auth) connection_manager_.backoff_strategy.ClearWithConnectId(request.connection_id);
+}
+
 /// Nothing but its end stops a server that is still sending. The others on the connection begin anew, which
 /// is worth it once as much has come for nothing as they lose.
 void Session::UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) {
@@ -231,8 +237,8 @@ void Session::AuthedOnRyxConnection(const ConnectionPtr& connection) {
   if (connection->site() == SiteType::MainSite) {
     context_->AskOwner("AuthedOnSession", &UserAgentDelegate::AuthedOnUserAgent);
     context_->TellServices([](AgentService& service) { service.FlushTransaction(false); });
+    connection_manager_.backoff_strategy.ClearWithConnectId(connection->id());
   }
-  connection_manager_.backoff_strategy.ClearWithConnectId(connection->id());
   SubscribeOtherConnections(false);
   FlushTransactions(connection->site());
 }

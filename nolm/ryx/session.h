@@ -48,6 +48,7 @@ class Session final : public TransactionManagerDelegate,
   ConnectionPtr GetConnectionById(std::int32_t connection_id) override {
     return connection_manager_.GetConnectionById(connection_id);
   }
+  void AnsweredOnTransaction(const Request& request) override;
   void UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) override;
   void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
                                  const std::shared_ptr<Response>& response) override;

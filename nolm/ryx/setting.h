@@ -85,12 +85,14 @@ struct Setting {
     std::int64_t idle = 84000;             // of silence, until a connection is given up
     std::int64_t job = 240000;             // from a job's beginning to the first look at whether it goes on
     std::int64_t job_silence = 60000;      // the same later on, for other jobs than files
-    // On connections for files a request's time begins anew whenever bytes come or leave.
+    // The requests of a job have these once a registered connection carries them, and `job` until then. On
+    // connections for files their time begins anew whenever something moves.
     std::int64_t file_answer = 60000;     // to the announcement and the commit of a file
     std::int64_t file_part = 120000;      // to a fragment, and the next part of a download
+    std::int64_t cut = 20000;             // the pause once a download came no further; then twice as long
     std::int64_t unacknowledged = 20000;  // bytes there, or probes, until the connection is given up
     std::int64_t probe = 10000;           // of silence there, until the peer is probed
-    std::int64_t speech = 6000;           // the answer to a stream's beginning; its audio has `job`
+    std::int64_t speech = 30000;          // the answer to a stream's beginning; its audio has `job`
   } times;
 };
 

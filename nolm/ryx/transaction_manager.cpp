@@ -157,7 +157,7 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
   context->logger = logger_;
   context->pending_begin_time = DateTime::Now();
   context->trying_begin_time = context->processing_begin_time = context->callback_begin_time = 0;
-  const auto transaction = Add(Role::kClient, request, context->timeout);
+  const auto transaction = Add(Role::kClient, request);
   pending_.emplace(transaction->id, transaction);
   if (request->uri != "/!")
     logger_.Info("Role=UAC, enqueue uri=", request->uri, ", transaction_id=", transaction->id,
@@ -166,13 +166,11 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
   CheckAndSendTransaction(transaction);
 }
 
-TransactionManager::TransactionPtr TransactionManager::Add(Role role, const std::shared_ptr<Request>& request,
-                                                           std::int64_t timeout) {
-  const std::int64_t deadline = Due(DateTime::CurrentSteadyClockMillis(), timeout);
-  const TransactionPtr transaction(new Transaction{role, request->mid.id, request, deadline});
+TransactionManager::TransactionPtr TransactionManager::Add(Role role,
+                                                           const std::shared_ptr<Request>& request) {
+  const TransactionPtr transaction(new Transaction{role, request->mid.id, request});
   TableOf(*transaction).emplace(transaction->id, transaction);
-  deadlines_.emplace(deadline, transaction);
-  StartTimer();
+  SetDeadline(transaction, DateTime::CurrentSteadyClockMillis());
   return transaction;
 }
 
@@ -194,7 +192,9 @@ void TransactionManager::CheckAndSendTransaction(const TransactionPtr& transacti
   pending_.erase(transaction->id);
   transaction->state = TransactionStatus::TRYING;
   transaction->request->connection_id = connection->id();
-  transaction->request->context->trying_begin_time = DateTime::Now();
+  const auto context = transaction->request->context;
+  context->trying_begin_time = DateTime::Now();
+  if (context->on_more_time) SetDeadline(transaction, DateTime::CurrentSteadyClockMillis());
   connection->SendRequest(transaction->request);
 }
 
@@ -214,7 +214,10 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
   const TransactionPtr transaction = found->second;
   const auto context = transaction->request->context;
   response->sending = context->trying_begin_time;
-  if (response->code >= 200) return Finish(transaction, response);
+  if (response->code >= 200) {
+    delegate_.AnsweredOnTransaction(*transaction->request);
+    return Finish(transaction, response);
+  }
   transaction->state = TransactionStatus::PROCESSING;
   transaction->received += static_cast<std::int64_t>(response->body.size());
   pending_.erase(transaction->id);
@@ -225,9 +228,9 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
 void TransactionManager::OnRecvRequest(const std::shared_ptr<Request>& request) {
   Filter("filter", "ProcessPush", &MessageFilter::ProcessPush, request);
   request->context = std::make_shared<RequestContext>();
+  request->context->timeout = Setting::Get()->times.push;
   const auto known = server_.find(request->mid.id);
-  const auto transaction =
-      known != server_.end() ? known->second : Add(Role::kServer, request, Setting::Get()->times.push);
+  const auto transaction = known != server_.end() ? known->second : Add(Role::kServer, request);
   transaction->state = TransactionStatus::TRYING;
   transaction->request->context->trying_begin_time = DateTime::Now();
   delegate_.IncomingRequestOnTransaction(request);
@@ -292,15 +295,36 @@ void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
 
 void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxConnection& lost) {
   Request& request = *transaction->request;
+  // An answer that is cut each time would come anew without end. The pauses give a server that restarts, or a
+  // bad network, a minute to get well. What we close ourselves isn't in the pool any more.
+  std::int64_t pause = 0;
+  if (transaction->received > transaction->furthest) {
+    transaction->furthest = transaction->received;
+    transaction->in_vain = 0;
+  } else if (transaction->received > 0 && delegate_.GetConnectionById(lost.id())) {
+    if (++transaction->in_vain == 3)
+      return Fail({transaction}, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
+    pause = transaction->in_vain * Setting::Get()->times.cut;
+  }
   logger_.Info("transaction failed and into queue retry, id=", transaction->id,
                ", connect_id=", request.connection_id, ", uri=", request.uri);
-  // Only the time-out ends the resends; the sequence stops growing with `retry_times`.
+  // Else only the time-out ends the resends; the sequence stops growing with `retry_times`.
   if (transaction->state != TransactionStatus::PENDING && request.retry_times-- > 0) ++request.mid.seq;
-  GiveMoreTime(transaction, lost);
   request.connection_id = transaction->connection_id = 0;
   transaction->received = 0;
   transaction->state = TransactionStatus::PENDING;
-  pending_.emplace(transaction->id, transaction);
+  if (request.context->on_more_time)
+    SetDeadline(transaction, std::max(request.context->pending_begin_time / 1'000'000, lost.last_sign()));
+  if (pause == 0) {
+    pending_.emplace(transaction->id, transaction);
+    return;
+  }
+  context_->session_loop->AddTimer(pause, [this, weak = std::weak_ptr(transaction)] {
+    const auto transaction = weak.lock();
+    if (!transaction || transaction->state != TransactionStatus::PENDING) return;
+    pending_.emplace(transaction->id, transaction);
+    CheckAndSendTransaction(transaction);
+  });
 }
 
 void TransactionManager::ResetTransactions(const RyxConnection& connection, const base::ErrorResult& error) {
@@ -361,15 +385,14 @@ void TransactionManager::StartTimer() {
                                                [this] { ProcessTimeouts(); });
 }
 
-/// False when it is late. A file may take longer than any limit, as long as something moves.
-bool TransactionManager::GiveMoreTime(const TransactionPtr& transaction, const RyxConnection& connection) {
-  if (connection.last_sign() == 0) return false;
-  const std::int64_t due = Due(connection.last_sign(), transaction->request->context->timeout);
-  if (due <= std::max(transaction->deadline, DateTime::CurrentSteadyClockMillis())) return false;
+/// Its time counts from `begin` on. While a request of a job has no connection, that is the job's.
+void TransactionManager::SetDeadline(const TransactionPtr& transaction, std::int64_t begin) {
+  const RequestContext& context = *transaction->request->context;
+  const bool waits = context.on_more_time && transaction->state == TransactionStatus::PENDING;
   deadlines_.erase({transaction->deadline, transaction});
-  transaction->deadline = due;
-  deadlines_.emplace(due, transaction);
-  return true;
+  transaction->deadline = Due(begin, waits ? Setting::Get()->times.job : context.timeout);
+  deadlines_.emplace(transaction->deadline, transaction);
+  StartTimer();
 }
 
 void TransactionManager::ProcessTimeouts() {
@@ -378,11 +401,17 @@ void TransactionManager::ProcessTimeouts() {
   for (const auto now = DateTime::CurrentSteadyClockMillis();
        !deadlines_.empty() && deadlines_.begin()->first <= now;) {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
+    const Request& request = *transaction->request;
     const auto connection = delegate_.GetConnectionById(transaction->connection_id);
-    if (!connection || !GiveMoreTime(transaction, *connection))
+    const std::int64_t sign = connection ? connection->last_sign() : 0;
+    if (transaction->state != TransactionStatus::PENDING && sign > 0 &&
+        Due(sign, request.context->timeout) > now) {
+      SetDeadline(transaction, sign);  // a file may take longer than any limit, as long as something moves
+      // But what is cut each time keeps its job alive with answers only.
+      if (request.context->on_more_time && request.retry_times >= 0) request.context->on_more_time();
+    } else {
       late.push_back(transaction);
-    else if (const auto& call = transaction->request->context->on_more_time)
-      call();
+    }
   }
   StartTimer();
   for (const auto& transaction : late) {

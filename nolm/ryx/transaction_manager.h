@@ -29,10 +29,12 @@ struct Transaction {
   const Role role;
   const std::string id;  // of the request, by which its answer is known
   const std::shared_ptr<Request> request;
-  std::int64_t deadline;  // steady milliseconds
+  std::int64_t deadline = 0;  // steady milliseconds
   TransactionStatus state = TransactionStatus::PENDING;
   std::int32_t connection_id = 0;  // the one that it is on, or waits for; 0: none yet
   std::int64_t received = 0;       // bytes of an answer that comes in parts
+  std::int64_t furthest = 0;       // the same of the sending that brought most
+  int in_vain = 0;                 // later ones that brought something
 };
 
 /// What the transactions ask of their session.
@@ -42,6 +44,7 @@ class TransactionManagerDelegate {
   /// A connection that may carry the request now; without one it waits.
   virtual std::shared_ptr<RyxConnection> GetConnectionByTransaction(Transaction& transaction) = 0;
   virtual std::shared_ptr<RyxConnection> GetConnectionById(std::int32_t connection_id) = 0;  // or null
+  virtual void AnsweredOnTransaction(const Request& request) = 0;  // the outcome follows
   /// More of an answer is still to come, and nobody waits for it.
   virtual void UnwantedResponseOnTransaction(const std::shared_ptr<Response>& response) = 0;
   virtual void SendResponseOnTransaction(const std::shared_ptr<Request>& request,
@@ -88,12 +91,12 @@ class TransactionManager {
   void Filter(const char* kind, const char* name, Operation operation, const Args&... args);
   void Deliver(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context,
                const std::shared_ptr<Response>& response, bool at_once);
-  TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request, std::int64_t timeout);
+  TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request);
   void CheckAndSendTransaction(const TransactionPtr& transaction);
   void Requeue(const TransactionPtr& transaction, const RyxConnection& lost);
   void Finish(const TransactionPtr& transaction, const std::shared_ptr<Response>& response);
   void Fail(const std::vector<TransactionPtr>& transactions, const base::ErrorResult& error);
-  bool GiveMoreTime(const TransactionPtr& transaction, const RyxConnection& connection);
+  void SetDeadline(const TransactionPtr& transaction, std::int64_t begin);
   void StartTimer();
   void ProcessTimeouts();
   Table& TableOf(const Transaction& transaction) {

@@ -60,6 +60,7 @@ void RealtimeTranslate::PreProcess() {
   if (!task_->biz_transaction_id.empty()) request.biz_transaction_id = task_->biz_transaction_id;
   Send<PreResponseModel>("pre", Setting::Get()->times.speech, request,
                          [this](const PreResponseModel& answer) { OnPreResponse(answer); });
+  WatchLink();
 }
 
 void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
@@ -69,7 +70,6 @@ void RealtimeTranslate::OnPreResponse(const PreResponseModel& answer) {
     return Fail(Error("invalid_param", base::Concat("pre reponse error, tans.id", trans_id, text)));
   Log(INFO, ", collect pre-response info", text);
   stream_ = answer;
-  WatchLink();
   MoveTo(PROCESSING);
 }
 
@@ -78,13 +78,13 @@ void RealtimeTranslate::WatchLink() const {
   const std::int64_t silence = Setting::Get()->times.ping;
   context_->file_service_loop->AddTimer(silence, [this, weak = weak_from_this(), silence] {
     const auto self = weak.lock();
-    if (!self || status() != PROCESSING) return;
+    if (!self || status() > PROCESSING) return;
     context_->CheckPeer(silence);
     WatchLink();
   });
 }
 
-// ---- The audio. Without a network it may take as long as the whole job. ----
+// ---- The audio. Its requests may take as long as the whole job. ----
 
 void RealtimeTranslate::TakeAudio(std::string_view audio, bool is_end) {
   if (audio_ended_) return Log(ERROR, ", recv stream data failure, has tag stream eof .");

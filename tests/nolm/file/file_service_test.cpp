@@ -226,11 +226,12 @@ TEST_F(FileService, ThreeUploadsRunAtATimeInTheirOrder) {
   const auto huge = std::make_shared<FileUploadTask>();
   huge->biz_type = "im";
   huge->huge_upload = true;
+  huge->content = "h";
   heard.push_back(Upload(huge));
   Ask(3);  // it goes elsewhere, and waits for nobody
 
   std::string fragments;
-  const std::size_t all = 5 * (1 + 6 + 1) + 2;
+  const std::size_t all = 5 * (1 + 6 + 1) + 3;
   for (std::size_t i = 0; i < all; ++i) {
     const Asked next = Ask(i);
     const std::string& uri = next.request->uri;
@@ -286,6 +287,7 @@ TEST_F(FileService, RefusesWhatCantBeSent) {
                     "start; -1 open upload file failed, path=" + Path("pipe") + ", errno=22, msg=; "));
   EXPECT_TRUE(
       Hears(upload(""), "start; -1 open upload file failed, path=" + Path("") + ", errno=21, msg=; "));
+  EXPECT_TRUE(Hears(Upload(std::string()), "start; -1 upload empty failed, path=, errno=0, msg=; "));
   EXPECT_EQ(count(), 0);
 
   for (const std::int64_t length : {0l, -1l, (64l << 20) + 1, INT64_MAX}) {
@@ -308,9 +310,9 @@ TEST_F(FileService, WritesThePartsAsTheyCome) {
   EXPECT_EQ(base::HexDump(request->body), "8601a14d020004c3058006a2696d0780");
   EXPECT_EQ(request->GetHeaderValueByName("stream"), "new");
   EXPECT_GT(base::ToInt<std::int64_t>(request->GetHeaderValueByName("stream-id")), 1'700'000'000'000'000);
-  Ask(0).Reply(199, Part(100, "01234", 8));
+  Ask(0).Reply(199, Part(100, "01234", 0));  // only the last has to tell the length
   Ask(0).Reply(200, Part(5, "567", 8));
-  EXPECT_TRUE(Hears(heard, "start; 5/8; 8/8; got 8; "));
+  EXPECT_TRUE(Hears(heard, "start; 5/0; 8/8; got 8; "));
   EXPECT_EQ(Content("file"), "01234567");
   EXPECT_EQ(Content("other"), "other") << "the link was replaced, not followed";
   EXPECT_EQ(trace->text(), "download 0; ");
@@ -334,6 +336,7 @@ TEST_F(FileService, WhatIsThereStaysUntilAWholeFileTakesItsPlace) {
   } cases[] = {{"0123", 500, "\x80", "4/8;  ; "},
                {"0123", 200, Part(4, "4", 8), "4/8; 5/8; " + size + "8, download_length=5; "},
                {"0123", 102, Part(4, "456789", 8), "4/8; " + size + "8, download_length=10; "},
+               {"0123", 200, Part(4, "4567", 0), "4/8; " + size + "0, download_length=8; "},
                {"0123", 0, "", "4/8; file_task_cancel_error file service cancel task success; "},
                {std::string(5000, 'x'), 0, "",
                 "download_failed_error write download file failed, offset=0, errno=27; "}};
@@ -398,6 +401,22 @@ TEST_F(FileService, AFileBeginsAnewWithItsRequest) {
   Ask(1).Reply(200, Part(4, "4567", 8));
   EXPECT_TRUE(Hears(heard, "start; 4/8; 4/8; 8/8; got 8; "));
   EXPECT_EQ(Content("file"), "01234567");
+}
+
+TEST_F(FileService, ADownloadThatIsCutEachTimeEnds) {
+  Setting::Update([](Setting& setting) { setting.times.cut = 1; });
+  agent->Start(true);
+  const auto heard = Download(Path("file"));
+  std::size_t beginnings = 0;
+  for (const std::string part : {"0123", "0", "01", "01234", "", "0", "", "01234", "012"}) {
+    const Asked request = Ask(beginnings++);
+    EXPECT_EQ(heard->text().find("-4"), std::string::npos) << beginnings;
+    agent->DidActiveWakeup();  // there is no backoff
+    if (!part.empty()) request.Reply(102, Part(0, part, 8));
+    request.link->Close();
+  }
+  EXPECT_TRUE(Eventually([&] { return heard->text().ends_with("-4 network_broken_error; "); }));
+  ExpectNoMore(beginnings);
 }
 
 TEST_F(FileService, ANewDownloadOwnsItsPath) {
@@ -494,7 +513,7 @@ TEST_F(FileService, ATaskThatLeavesTheQueueHasItsToken) {
     if (what == "token" && ++questions == 2) owner->token = "";  // it was refused elsewhere
   };
   agent->Start(false);
-  EXPECT_TRUE(Hears(Upload("hello"), "start; "));
+  EXPECT_TRUE(Hears(Upload("hello"), "start; -5 no_auth_token; ")) << "its connection had none";
   agent = nullptr;
 }
 
@@ -524,9 +543,16 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
 }
 
 TEST_F(FileService, ATaskThatHearsNothingEnds) {
-  Setting::Update([](Setting& setting) { setting.times.file_part = 20; });
+  Setting::Update([](Setting& setting) { setting.times.file_part = 100; });
+  // The server asks without a pause whether the client is there, on the connection for files.
+  const std::string ping = "RYX /!\nmid:m 0\n\n";
+  server.handler = [&, handler = server.handler](const auto& link, const auto& frame) {
+    if (frame->message_type == Message::Type::kResponse) server.link()->SendBytes(ping);
+    handler(link, frame);
+  };
   agent->Start(true);
   const auto late = Upload("hello");
+  Ask(0).link->SendBytes(ping);
   Ask(0).Reply(200, Announced(5));
   EXPECT_TRUE(Hears(late, "start; -3 timeout; "));
   EXPECT_EQ(count(), 1 + 3);
@@ -536,6 +562,39 @@ TEST_F(FileService, ATaskThatHearsNothingEnds) {
   for (int i = 0; i < 5; ++i) heard.push_back(Upload("hello"));  // who waits for others isn't late
   for (const auto& each : heard)
     EXPECT_TRUE(Hears(each, "start; -3 file task trigger local timeout(4minutes) ; "));
+}
+
+TEST_F(FileService, AServerThatEndsAtEachFragmentIsAskedLessAndLess) {
+  Setting::Update([](Setting& setting) { setting.times.job = 2000; });
+  server.handler = [&, handler = server.handler](const auto& link, const auto& frame) {
+    handler(link, frame);
+    if (frame->StartLine().ends_with("/frag")) link->Close();
+  };
+  agent->Start(true);
+  const auto heard = Upload("hello");
+  Ask(0).Reply(200, Announced(5));
+  EXPECT_TRUE(Eventually([&] { return heard->text().starts_with("start; -3 "); }));
+  EXPECT_LT(count(), 10);
+}
+
+TEST_F(FileService, AFragmentThatIsCutEachTimeEnds) {
+  Setting::Update([](Setting& setting) {
+    setting.times.job = 1000;
+    setting.times.file_part = 100;
+  });
+  agent->Start(true);
+  const auto heard = Upload("hello");
+  Ask(0).Reply(200, Announced(5));
+  // Some of it leaves all the time, and now and then the connection ends.
+  for (int moved = 1; heard->text() == "start; "; ++moved) {
+    ASSERT_LT(moved, 1000);
+    const auto link = Ask(count() - 1).link;
+    link->Take();
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    if (moved % 20 != 0) continue;
+    agent->DidActiveWakeup();  // there is no backoff
+    link->Close();
+  }
 }
 
 TEST_F(FileService, AFileMayTakeLongerThanAnyLimit) {
@@ -625,7 +684,8 @@ struct FileLink : testing::Test {
 };
 
 TEST_F(FileLink, FilesArriveWholeThoughConnectionsBreak) {
-  breaks = 4;
+  Setting::Update([](Setting& setting) { setting.times.cut = 1; });
+  breaks = 3;  // with one more a single download might get them all, and end
   SendFiles();
   EXPECT_TRUE(Eventually([&] { return ended == 6; }));
   EXPECT_EQ(whole, 6);

@@ -333,24 +333,33 @@ TEST_F(TranslateService, AudioThatIsUnderWayKeepsItsStream) {
   EXPECT_EQ(speaker->text(), "start; ");
 }
 
-TEST_F(TranslateService, AudioAndItsEndWaitForANetwork) {
+TEST_F(TranslateService, SpeechWaitsForANetwork) {
   answers = false;
   Start();
   const auto heard = Create(Task("t"));
   Say("t", "abcd");
   Asked(1);
-  Setting::Update([](Setting& setting) { setting.times.speech = 20; });
+  Setting::Update([](Setting& setting) { setting.times.speech = 1000; });
   server.accepts = false;
   server.link()->Close();
   Say("t", "efgh", true);
-  EXPECT_TRUE(Hears(Create(Task("late")), "start; -3; ")) << "what has no audio yet waits no longer";
+  const auto late = Create(Task("late"));
+  EXPECT_TRUE(Hears(late, "start; "));
+  const auto other = std::make_shared<Outcomes>();
+  other->timeout = Setting::Get()->times.speech;
+  agent->SendRequest(std::make_shared<Request>("/x"), other);
+  EXPECT_TRUE(Eventually([&] { return other->text() == "-1 -3"; }));
   answers = server.accepts = true;
   server.link()->Accept();
   EXPECT_EQ(Asked(4),
             "frag up 8301a15302a4616263640300; frag up 8301a15302a4616263640300; "
             "frag up 8301a15302a4656667680301; commit up 8201a1530201; ");
-  Push(Result(1, "text", 1, true, true));
-  EXPECT_TRUE(Hears(heard, "start; 1.text; success; "));
+  Say("late", "abcd");
+  Asked(5);
+  for (const auto& stream : {late, heard}) {  // results are the newest stream's
+    Push(Result(1, "text", 1, true, true));
+    EXPECT_TRUE(Hears(stream, "start; 1.text; success; "));
+  }
 }
 
 TEST_F(TranslateService, AudioLeavesALinkThatDiedWithoutAWord) {
