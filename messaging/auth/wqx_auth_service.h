@@ -38,6 +38,7 @@ class WQXAuthService {
   virtual std::int32_t GetNetType() = 0;
   virtual WQXConnectionStatus GetConnectionStatus() = 0;
   virtual bool IsLocalLogin() = 0;
+  /// Goes on until a logout. Another call only asks for tokens if they are missing.
   virtual void Login() = 0;
   virtual void Logout(const std::shared_ptr<WQXLogoutListener>& listener) = 0;
   virtual void Logout(SuccessFunction on_success, FailureFunction on_failure) = 0;

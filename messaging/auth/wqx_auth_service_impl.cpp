@@ -166,21 +166,25 @@ void WQXAuthServiceImpl::LogInNow(const Done& done) {
   Log(kInfo, "[auth]StartLogin, uid=", parts_.user.uid);
   std::unique_lock lock(mutex_);
   const SignIn sign_in = sign_in_;
-  const bool has_token = !token_.accessToken.empty();
   const auto reason = expired_reason_;
   lock.unlock();
-  SetLoginEnabled(true);
-  if (!has_token)
+  const bool again = login_enabled_;
+  if (!again) SetLoginEnabled(true);
+  if (reason != 0)
     return Post(WQXThreadService::CB,
                 [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, done); });
   NotifyLocalLogin();
-  CheckAuth(sign_in, done);
+  if (!again) return CheckAuth(sign_in, done);
+  // The link goes on by itself. A host that signs in whenever it is lost would take away its pauses.
+  if (status_ == WQXConnectionStatus::CsAuthed) return void(done.Succeed());
+  Refuse("[auth]", done, kTooFrequent, "a sign-in is under way");
 }
 
 void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
   if (token.accessToken.empty()) return Refuse("[auth]", done, 55, "auth token is empty");
   std::unique_lock lock(mutex_);
   if (sign_in != sign_in_) return;
+  if (token.accessToken != token_.accessToken) refreshable_ = {};  // not those of a refresh
   token_ = token;
   expired_reason_ = 0;
   lock.unlock();
@@ -217,15 +221,14 @@ bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
   std::unique_lock lock(mutex_);
   if (!login_enabled_ || sign_in != sign_in_) return false;
   const WQXAuthToken token = token_;
-  expired_reason_ = 0;
-  asks_later_ = false;
-  untried_token_.clear();
+  // In the meantime the link may be lost, and another connection may have had the token refused.
+  if (status_ == WQXConnectionStatus::CsAuthed && !token.accessToken.empty()) expired_reason_ = 0;
+  throttle_.OnServed();
   mismatches_ = 0;
   lock.unlock();
   is_local_login_ = true;
   const bool cached =
       token.accessToken == cached_token_.accessToken && token.refreshToken == cached_token_.refreshToken;
-  // There is none when another connection has had it refused in the meantime.
   if (cached || waits_ > 0 || token.accessToken.empty()) return true;
   Log(kInfo, "[auth]SetAuthToken, access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
@@ -303,10 +306,12 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
   const std::string& uid = parts_.user.uid;
   std::unique_lock lock(mutex_);
   if (!login_enabled_ || sign_in != sign_in_) return;  // the user has left since
+  expired_reason_ = reason;                            // another sign-in asks, too
   const auto verdict = throttle_.Ask(Clock::now().time_since_epoch() / std::chrono::milliseconds(1));
   lock.unlock();
   if (verdict == TokenThrottle::kRefuse) {
     Log(kWarning, "[auth]tokens were asked for too early, uid=", uid);
+    AskLater(sign_in, reason);
     return Refuse("[auth]", done, kTooFrequent, "get token too frequently");
   }
   if (verdict == TokenThrottle::kAskAgain) {
@@ -334,9 +339,12 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
   parts_.side->GetTokens(
       reason,
       nolm::base::Outcome<WQXError, WQXAuthToken>(
-          [weak = weak_from_this(), threads = parts_.threads, sign_in, login](const WQXAuthToken& token) {
-            threads->Post(WQXThreadService::BIZ, weak,
-                          [=](WQXAuthServiceImpl& self) { self.LoginWithToken(sign_in, token, login); });
+          [weak = weak_from_this(), threads = parts_.threads, sign_in, login,
+           reason](const WQXAuthToken& token) {
+            threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
+              self.LoginWithToken(sign_in, token, login);
+              if (token.accessToken.empty()) self.AskLater(sign_in, reason);
+            });
           },
           [weak = weak_from_this(), threads = parts_.threads, uid, login, sign_in,
            reason](const WQXError& error) {
@@ -376,8 +384,7 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
       std::lock_guard lock(self.mutex_);
       self.registers_later_ = false;
     }
-    const auto agent = self.agent();
-    if (agent && self.login_enabled_) agent->TriggerAuth();
+    self.RegisterAgain();
   };
   if (later)
     Post(WQXThreadService::TIMER, register_again, stays.count() + 1);  // in case no other token comes
@@ -411,11 +418,12 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
   refused_token_ = token_.accessToken;
   refused_time_ = Clock::now();
   // Another refresh would bring the like, without end. The application is asked now and then.
-  const bool in_vain = !untried_token_.empty() && refused_token_ == untried_token_;
+  const bool in_vain = refused_time_ < refreshable_;
+  if (!in_vain) refreshable_ = refused_time_ + std::chrono::milliseconds(parts_.times.refreshed);
   refreshing_ = !in_vain;
   lock.unlock();
   if (in_vain) {
-    Log(kError, "[auth]the service refuses the token of its refresh, uid=", uid);
+    Log(kError, "[auth]the service refuses tokens that were just refreshed, uid=", uid);
     return OnTokenExpired(sign_in, 5);
   }
 
@@ -427,10 +435,7 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
       std::lock_guard lock(self->mutex_);
       if (sign_in == self->sign_in_) {
         self->refreshing_ = false;  // a refusal from now on is one of the new tokens
-        if (!token.accessToken.empty()) {
-          self->token_ = token;
-          self->untried_token_ = token.accessToken;
-        }
+        if (!token.accessToken.empty()) self->token_ = token;
       }
     }
     take(*self);
@@ -443,7 +448,7 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
           const bool usable = !token.accessToken.empty();
           Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
               ", uid=", self.parts_.user.uid);
-          if (!usable) return self.DisconnectOnce();
+          if (!usable) return self.DisconnectOnce(sign_in);
           self.Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
             self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
           });
@@ -455,26 +460,28 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
       });
 }
 
-void WQXAuthServiceImpl::DisconnectOnce() {
+void WQXAuthServiceImpl::RegisterAgain() {
+  const auto agent = this->agent();
+  if (agent && login_enabled_) agent->TriggerAuth();
+}
+
+void WQXAuthServiceImpl::DisconnectOnce(SignIn sign_in) {
+  // It was another server that has refused the token.
+  if (status_ == WQXConnectionStatus::CsAuthed) return AskLater(sign_in, 5);
   if (const auto agent = this->agent()) agent->DisconnectOnce();
 }
 
 void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& error) {
   Log(kError, "[auth]RefreshToken failed,uid=", parts_.user.uid, ",", Describe(error));
-  if (!error.local && error.status == 408) return DisconnectOnce();
+  if (!error.local && error.status == 408) return DisconnectOnce(sign_in);
   OnTokenExpired(sign_in, 5);
 }
 
 void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
   Log(kWarning, "[auth]RefreshToken expired, uid=", parts_.user.uid);
-  const Done asked(nullptr,
-                   [weak = weak_from_this(), sign_in, reason](const WQXError& error) {
-                     const auto self = error.code == kTooFrequent ? weak.lock() : nullptr;
-                     if (self) self->AskLater(sign_in, reason);
-                   },
-                   {});
   Post(
-      WQXThreadService::CB, [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, asked); },
+      WQXThreadService::CB,
+      [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, Done(nullptr, nullptr, {})); },
       parts_.times.ask);
 }
 
@@ -485,13 +492,16 @@ void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reas
   if (sign_in != sign_in_ || std::exchange(asks_later_, true)) return;
   const std::int64_t pause = throttle_.Pause();
   lock.unlock();
-  const auto ask = [sign_in, reason](WQXAuthServiceImpl& self) {
-    {
-      std::lock_guard lock(self.mutex_);
-      if (sign_in != self.sign_in_ || !std::exchange(self.asks_later_, false)) return;
-    }
-    if (self.login_enabled_ && self.status_ != WQXConnectionStatus::CsAuthed)
-      self.OnTokenExpired(sign_in, reason);
+  const auto ask = [sign_in, reason, pause](WQXAuthServiceImpl& self) {
+    const bool is_in = self.status_ == WQXConnectionStatus::CsAuthed;  // then only files wait
+    std::unique_lock lock(self.mutex_);
+    if (sign_in != self.sign_in_) return;
+    self.asks_later_ = false;
+    if (!is_in && self.expired_reason_ == 0) return;  // there are others since
+    // The service may have come to know the token. If it hasn't, its refusal leads to a question.
+    const bool again = !self.token_.accessToken.empty() && (is_in || pause >= self.parts_.times.refused);
+    lock.unlock();
+    again ? self.RegisterAgain() : self.OnTokenExpired(sign_in, reason);
   };
   Post(WQXThreadService::TIMER, ask, pause);
 }
@@ -509,7 +519,7 @@ std::map<std::string, std::string> WQXAuthServiceImpl::GetRegHeaders() {
 nolm::ryx::RpcRegModel WQXAuthServiceImpl::GetRpcRegModelOnSessionForAutoSubscribe() {
   nolm::ryx::RpcRegModel model;
   if (sync_.context) model.sync_context = sync_.context();
-  model.number5 = 1;
+  model.number5 = 1;  // the service expects it
   model.uid = parts_.user.uid;
   model.domain = parts_.user.domain;
   return model;

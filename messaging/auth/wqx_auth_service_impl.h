@@ -33,11 +33,16 @@ class TokenThrottle {
       : first_(times.ask_interval), most_(times.most_interval), none_(times.none), interval_(first_) {}
   Verdict Ask(std::int64_t now);
   void OnAnswer() { free_ = true; }
-  /// How long to wait with the next question when the last one has brought nothing.
-  std::int64_t Pause() const { return free_ ? std::clamp(interval_, std::min(none_, most_), most_) : most_; }
+  /// How long to wait with the next question when the last one has brought nothing. It grows until tokens
+  /// have served.
+  std::int64_t Pause() {
+    if (!free_) return most_;
+    return pause_ = std::max(pause_, std::clamp(interval_, std::min(none_, most_), most_));
+  }
+  void OnServed() { pause_ = 0; }
 
  private:
-  std::int64_t first_, most_, none_, interval_, last_ = 0;
+  std::int64_t first_, most_, none_, interval_, last_ = 0, pause_ = 0;
   bool free_ = true;
 };
 
@@ -80,8 +85,9 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool IsLocalLogin() const { return is_local_login_; }
   bool IsLoginEnabled() const { return login_enabled_; }
 
-  /// `done` tells of the first registration; the link goes on trying whatever that was. A sign-in waits until
-  /// the user's files are open, and while he signs out; another logout takes it back.
+  /// `done` tells of the first registration; the link goes on trying whatever that was, and another sign-in
+  /// only asks for tokens if they are missing. A sign-in waits until the user's files are open, and while he
+  /// signs out; another logout takes it back.
   void StartLogin(const Done& done);
   /// One of these waits is over. The first is the one for the files. On the business thread.
   void EndWait();
@@ -137,7 +143,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
   void AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason);
-  void DisconnectOnce();  // the link then registers again
+  void RegisterAgain();
+  void DisconnectOnce(SignIn sign_in);  // the link then registers again
   void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
 
   const Parts parts_;
@@ -158,12 +165,12 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   mutable std::mutex mutex_;  // guards the rest
   SignIn sign_in_ = 1;
   WQXAuthToken token_;
-  WQXAuthTokenExpiredReason expired_reason_ = 1;
+  WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while the tokens may serve
   TokenThrottle throttle_;
-  int mismatches_ = 0;         // since the last registration
-  bool refreshing_ = false;    // a refresh token may count only once
-  bool asks_later_ = false;    // the application, again
-  std::string untried_token_;  // of a refresh, until it registers
+  int mismatches_ = 0;             // since the last registration
+  bool refreshing_ = false;        // a refresh token may count only once
+  bool asks_later_ = false;        // the application, again
+  Clock::time_point refreshable_;  // from when on these tokens are
   std::string refused_token_;
   Clock::time_point refused_time_;
   bool registers_later_ = false;  // with the refused token, once it may be tried again

@@ -57,7 +57,7 @@ using Done = nolm::base::Outcome<WQXError>;
 class BackendUser {
  public:
   virtual ~BackendUser() = default;
-  virtual void Login() = 0;            // what comes of it are statuses; another call tries again
+  virtual void Login() = 0;  // what comes of it are statuses; another call only asks for missing tokens
   virtual void Logout(Done done) = 0;  // forgets the tokens; an end follows
   /// Leaves the backend and keeps the tokens. When it is done, every call has had its outcome, and the user's
   /// side is told nothing more.

@@ -13,6 +13,7 @@ struct SignInTimes {
   std::int64_t logout = 2000;          // the service's answer to a logout
   std::int64_t ask = 220;              // after a refusal, until the application is asked for tokens
   std::int64_t refused = 5000;         // until a refused token is tried again
+  std::int64_t refreshed = 30000;      // until tokens may be refreshed again
   std::int64_t none = 3000;            // until an application that has none is asked again, the first time
   std::int64_t ask_interval = 40;      // between two questions; each makes it five times as long
   std::int64_t most_interval = 30000;  // and no longer than this, which is also how long an answer may take

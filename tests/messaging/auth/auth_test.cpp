@@ -33,6 +33,19 @@ TEST(TokenThrottle, AsksLessAndLessOften) {
   EXPECT_EQ(throttle.Ask(now + 31000), TokenThrottle::kAskAgain);
 }
 
+TEST(TokenThrottle, WaitsLongerUntilTokensHaveServed) {
+  TokenThrottle throttle{SignInTimes()};
+  std::int64_t now = 1'000'000;
+  for (const std::int64_t pause : {3000, 3000, 5000, 25000, 30000, 30000, 30000}) {
+    ASSERT_NE(throttle.Ask(now), TokenThrottle::kRefuse);
+    throttle.OnAnswer();
+    EXPECT_EQ(throttle.Pause(), pause);
+    now += pause + SignInTimes().ask;
+  }
+  throttle.OnServed();
+  EXPECT_EQ(throttle.Pause(), 3000);
+}
+
 TEST(Errors, OfTheLongLinkBecomePublicOnes) {
   const struct {
     const char* code;

@@ -136,9 +136,12 @@ TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
 }
 
 TEST_F(MessagingBackend, ARefusedTokenIsTriedAgainWhenThereIsNoOther) {
-  times.refused = 100;
+  times.refused = times.none = 100;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
+  side->give = [](auto reason, auto reply) {
+    reason == 1 ? reply.Succeed({"access", "refresh"}) : reply.Fail({.code = 7});
+  };
   service.RefuseRegistrations(401, "40100");
   service.SetAnswer("/r/OAuthI/refreshToken", {"", 408});
   const auto user = MakeUser(*engine, side);
@@ -169,6 +172,35 @@ TEST_F(MessagingBackend, TokensOfARefreshThatNeverRegisterAreNotExchangedAgain) 
   service.DropConnections();
   side->journal.With("status 4", 2);
   EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 3u);
+  End(engine);
+}
+
+// Their server is another one, and may be late to know the tokens.
+TEST_F(MessagingBackend, FilesWaitForTheirServerWhileTheUserIsIn) {
+  times.ask = times.none = 20;
+  times.ask_interval = times.refused = 0;
+  const auto engine = StartEngine();
+  for (const std::string uid : {"u", "whose refresh brings nothing"}) {
+    const auto side = std::make_shared<Side>();
+    service.SetTokens(uid, "access", uid);
+    side->give = [uid](auto reason, auto reply) {
+      reason == 1 ? reply.Succeed({"access", uid}) : reply.Fail({.code = 7});
+    };
+    const auto user = MakeUser(*engine, side, uid);
+    SignIn(*user, *side);
+    const std::size_t refreshed = service.Received("/r/OAuthI/refreshToken").size();
+    const std::size_t sent = service.Received("/r/FileUpload/pre").size();
+    if (uid != "u") service.SetAnswer("/r/OAuthI/refreshToken", {"\x80"});
+    service.RefuseRegistrations(401, "40100", 4);
+    const auto task = std::make_shared<nolm::ryx::FileUploadTask>();
+    task->biz_type = "im";
+    task->content = "hello";
+    std::static_pointer_cast<WQXManagerImpl>(user)->services()->link->GetUserAgent()->SendRequest(
+        task, nullptr, nullptr, nullptr, nullptr);
+    service.WaitFor("/r/FileUpload/pre", sent + 1);
+    EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), refreshed + 1);
+    EXPECT_TRUE(side->journal.With("status 0").empty());
+  }
   End(engine);
 }
 
@@ -222,13 +254,53 @@ TEST_F(MessagingBackend, AnApplicationThatWillHaveTokensSoonIsAskedAgainSoon) {
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   side->give = [&, give = side->give, asked = 0](auto reason, auto reply) mutable {
-    ++asked > 2 ? give(reason, reply) : void(reply.Fail({.code = 7}));
+    if (++asked > 2) return give(reason, reply);
+    asked == 1 ? reply.Fail({.code = 7}) : reply.Succeed({"", ""});
   };
   const auto user = MakeUser(*engine, side);
   const auto begin = std::chrono::steady_clock::now();
   SignIn(*user, *side);
   EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(times.most_interval));
   End(engine);
+}
+
+TEST_F(MessagingBackend, AnApplicationThatSignsInAgainIsAskedForTheTokensThatItOwes) {
+  times.ask = times.ask_interval = 0;
+  times.none = times.most_interval = 1'000'000;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [asked = 0](auto, auto reply) mutable {
+    ++asked == 1 ? reply.Fail({.code = 7}) : reply.Succeed({"access", ""});
+  };
+  AuthCacheAccessor(data.path).SetAuthToken({"u", "d"}, {"old", ""});
+  service.RefuseRegistrations(401, "40100");
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  side->journal.With("no token", 1);
+  SignIn(*user, *side);
+  EXPECT_EQ(side->journal.With("token?"), (Lines{"token? 4", "token? 4"}));
+  End(engine);
+}
+
+TEST_F(MessagingBackend, WhoSignsInWheneverTheLinkIsLostDoesNotHurryIt) {
+  struct Hurried : Side {
+    void OnConnectionStatusChanged(WQXConnectionStatus status) override {
+      Side::OnConnectionStatusChanged(status);
+      if (status == WQXConnectionStatus::CsUnconnected) user->Login();
+    }
+    std::shared_ptr<BackendUser> user;
+  };
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Hurried>();
+  side->user = MakeUser(*engine, side);
+  SignIn(*side->user, *side);
+  service.Listen(false);
+  side->journal.With("status 0", 1);
+  const auto begin = std::chrono::steady_clock::now();
+  side->journal.With("status 1", side->journal.With("status 1").size() + 3);
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+  End(engine);
+  side->user = nullptr;
 }
 
 TEST_F(MessagingBackend, AnApplicationThatHasGivenTokensSinceIsNotAskedAgain) {

@@ -32,6 +32,7 @@ struct LongLinkWorld {
     settings.device_id = "device-1";
     settings.data_path = data.path;
     settings.servers = {service.address()};
+    settings.file_upload_server_address = service.address();
     settings.sign_in_times = times;
     return settings;
   }
