@@ -4,6 +4,7 @@
 
 #include <condition_variable>
 
+#include "messaging/engine/wqx_ut_service_impl.h"
 #include "tests/nolm/ryx/owner.h"
 #include "tests/nolm/ryx/tls_peer.h"
 
@@ -70,6 +71,9 @@ void Requests(benchmark::State& state) {
   TheServer();
   const auto owner = std::make_shared<Owner>();
   const auto agent = CreateUserAgent("");
+  const auto usage = std::make_shared<tessmar::wqx::WQXUtServiceImpl>(
+      tessmar::wqx::Settings(), std::make_shared<tessmar::wqx::WQXThreadService>());
+  agent->set_trace_service(std::make_shared<tessmar::wqx::TraceListener>(usage));  // as each user has it
   agent->set_delegate(owner);
   agent->Start(true);
   if (!Eventually([&] { return owner->Heard("status 5"); })) return state.SkipWithError("not registered");

@@ -16,7 +16,7 @@
 #include "messaging/engine/listener_list.h"
 #include "messaging/engine/settings.h"
 #include "messaging/engine/wqx_thread_service.h"
-#include "messaging/engine/wqx_ut_service.h"
+#include "messaging/engine/wqx_ut_service_impl.h"
 #include "nolm/ryx/user_agent.h"
 
 namespace tessmar::wqx {
@@ -60,7 +60,7 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
     /// service while they tell it something.
     std::weak_ptr<nolm::ryx::UserAgent> agent;
     std::shared_ptr<WQXThreadService> threads;
-    std::shared_ptr<WQXUtService> usage;  // may be missing
+    std::shared_ptr<WQXUtServiceImpl> usage;  // may be missing
     std::string data_path;
     SignInTimes times{};
   };

@@ -64,7 +64,7 @@ void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitMod
   finish_ = std::move(finish);
   if (ended_) return Finish(kNoEngine);
   if (!folder_->Validate()) {
-    Log(kError, "[wqx]manager init dir failed, uid=", id_.uid);
+    Log(kError, "[wqx]manager init dir failed, uid=", id_.uid, ", data_path=", folder_->data_path());
     return Finish({0, 14, "init directorys failed."});
   }
   const auto made = std::make_shared<Services>();

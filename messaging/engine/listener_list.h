@@ -32,6 +32,10 @@ class ListenerList {
     if (*removed) listeners_.erase(found);
     return listeners_.size();
   }
+  bool empty() const {
+    std::lock_guard lock(mutex_);
+    return listeners_.empty();
+  }
   void Clear() {
     std::unique_lock lock(mutex_);
     const auto gone = std::exchange(listeners_, {});

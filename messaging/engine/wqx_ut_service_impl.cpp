@@ -89,6 +89,12 @@ void WQXUtServiceImpl::CommitStat(const std::string& module, const std::string& 
   });
 }
 
+bool TraceListener::Wants(std::string_view point) {
+  if (service_->HasListeners()) return true;
+  std::lock_guard lock(mutex_);
+  return !wanted_.contains(point) && wanted_.emplace(point).second;
+}
+
 void TraceListener::CommitSuccess(const std::string& module, const std::string& point,
                                   const Dimensions& dimensions) {
   service_->CommitSuccess(Name(module), Name(point), Safe(dimensions));

@@ -1,7 +1,11 @@
 // A user's usage tracking, and the long link's statistics on their way there.
 #pragma once
 #include <functional>
+#include <memory>
+#include <mutex>
 #include <set>
+#include <string>
+#include <string_view>
 #include <utility>
 
 #include "messaging/engine/facade.h"
@@ -24,6 +28,7 @@ class WQXUtServiceImpl final : public WQXUtService, public std::enable_shared_fr
   bool AddListener(const std::shared_ptr<WQXUtListener>& listener) override;
   bool RemoveListener(const std::shared_ptr<WQXUtListener>& listener) override;
   void RemoveAllListeners() override { listeners_.Clear(); }
+  bool HasListeners() const { return !listeners_.empty(); }
   void CommitSuccess(const std::string& module, const std::string& monitorPoint,
                      const WQXUtDimensions& extensions) override;
   void CommitFail(const std::string& module, const std::string& monitorPoint, std::int32_t errorCode,
@@ -78,8 +83,10 @@ class WQXUtServiceEx final : public WQXUtService, private Facade<WQXUtServiceImp
 /// Takes the statistics of a user's long link.
 class TraceListener final : public nolm::service::TraceInterface {
  public:
-  explicit TraceListener(std::shared_ptr<WQXUtService> service) : service_(std::move(service)) {}
+  explicit TraceListener(std::shared_ptr<WQXUtServiceImpl> service) : service_(std::move(service)) {}
 
+  /// The first one in any case: it registers the point.
+  bool Wants(std::string_view point) override;
   void CommitSuccess(const std::string& module, const std::string& point,
                      const Dimensions& dimensions) override;
   void CommitFail(const std::string& module, const std::string& point, std::int32_t code,
@@ -90,7 +97,9 @@ class TraceListener final : public nolm::service::TraceInterface {
                   const std::map<std::string, double>& measures) override;
 
  private:
-  const std::shared_ptr<WQXUtService> service_;
+  const std::shared_ptr<WQXUtServiceImpl> service_;
+  std::mutex mutex_;
+  std::set<std::string, std::less<>> wanted_;  // points, though nobody listened
 };
 
 }  // namespace tessmar::wqx

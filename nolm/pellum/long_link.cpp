@@ -134,17 +134,16 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   }
 
  private:
+  class Traffic;
   enum class Phase { kIdle, kRunning, kEnding };  // ending: the owner wants no more of it, or hears its end
 
   void Prepare();  // inside the lock
   void RunOnce();
   comm::Socket Connect(End* end);
-  End ReadWrite(const comm::Socket& socket);
   bool MayRead();
   void ReadNetwork();
   void SetStatus(TLinkStatus status);
   void LogSocket(const comm::Socket& socket) const;
-  void OnSent(std::size_t bytes, const comm::Socket& socket);
   void ReportTask(const Sending& sending, const End& end) const;
   void ReportScene(LinkScene scene, std::uint32_t task_id, std::size_t length, int error,
                    const comm::Socket& socket) const;
@@ -181,7 +180,53 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
   bool established_ = false;
   std::vector<NoopProfile> noop_profiles_;
   std::deque<Sending> sending_;  // what was in the queue
-  bool awaits_answer_ = false;   // a task has left that wants one, and nothing has come since
+};
+
+/// What goes over the connection of one run.
+class LongLink::Worker::Traffic {
+ public:
+  Traffic(Worker& worker, const comm::Socket& socket) : worker_(worker), socket_(socket) {}
+  End Run();
+
+ private:
+  using Result = comm::TlsNode::Result;
+  static constexpr auto kNever = Clock::time_point::max();
+
+  // The steps of each turn. False when the run is over.
+  bool Write();
+  bool Seal();  // what is next, when all before it has left
+  bool Wait();
+  bool Read();
+
+  bool Over(End end);
+  bool IsFine(Result result);  // else the run is over
+  void OnSent(std::size_t bytes);
+  std::chrono::milliseconds Pause() const { return heartbeats_ ? heartbeats_->Interval() : options_.idle; }
+  void Rest(std::chrono::milliseconds time);
+
+  Worker& worker_;
+  const comm::Socket& socket_;
+  const LinkOptions& options_ = worker_.options_;
+  const LinkCallbacks& callbacks_ = worker_.callbacks_;
+  const std::uint64_t channel_ = worker_.channel_id();
+  comm::TlsNode tls_{worker_.tls_, worker_.profile().host};
+  End end_;
+
+  std::string plain_, out_;            // to be sealed, and sealed
+  std::size_t sealed_ = 0, sent_ = 0;  // of `plain_`, and of `out_`
+  std::size_t in_out_ = 0;             // how much of `plain_` is in `out_`
+  bool unsent_ = false;                // more is to be written as soon as the socket takes it
+  bool closed_ = false;                // the peer was told that nothing follows
+  bool readable_ = false;
+  std::vector<char> in_ = std::vector<char>(65536);
+
+  const Clock::time_point handshake_end_ = Clock::now() + options_.handshake;
+  Clock::time_point linger_end_ = kNever;  // set when the owner has ended the run
+  std::optional<Heartbeats> heartbeats_;
+  std::chrono::milliseconds idle_;  // the pause until something must be sent
+  ElapsedClock::time_point idle_begin_;
+  Clock::time_point idle_end_;
+  bool awaits_answer_ = false;  // a task has left that wants one, and nothing has come since
 };
 
 bool LongLink::Worker::Begin() {
@@ -238,7 +283,7 @@ void LongLink::Worker::RunOnce() {
   if (connected) {
     SetStatus(kTcpConnected);
     if (options_.hooks.ReportConnectSucceedProfile) options_.hooks.ReportConnectSucceedProfile(profile());
-    end = ReadWrite(socket);
+    end = Traffic(*this, socket).Run();
     LogSocket(socket);
     ReportScene(LinkScene::kEnded, 0, 0, end.code, socket);
     socket = {};
@@ -349,14 +394,13 @@ comm::Socket LongLink::Worker::Connect(End* end) {
     setsockopt(result.socket.fd(), level, name, &number, sizeof number);
   };
   set(IPPROTO_TCP, TCP_NODELAY, 1);
+  set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, options_.in_advance);
   if (options_.unacknowledged.count() > 0) {
     const auto probe = std::chrono::ceil<std::chrono::seconds>(options_.silence).count();
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, options_.unacknowledged.count());
     set(SOL_SOCKET, SO_KEEPALIVE, 1);
     set(IPPROTO_TCP, TCP_KEEPIDLE, probe);
     set(IPPROTO_TCP, TCP_KEEPINTVL, (probe + 1) / 2);
-    // What the system has counts as sent, so it gets little in advance.
-    set(IPPROTO_TCP, TCP_NOTSENT_LOWAT, 128 << 10);
   }
   const IPPortItem& item = items[result.index];
   Log(LogLevel::INFO, "longlink:", channel_id(), " task socket connect suc sock:", result.socket.fd(),
@@ -366,147 +410,163 @@ comm::Socket LongLink::Worker::Connect(End* end) {
   return std::move(result.socket);
 }
 
-End LongLink::Worker::ReadWrite(const comm::Socket& socket) {
-  using Result = comm::TlsNode::Result;
-  constexpr auto kNever = Clock::time_point::max();
-  comm::TlsNode tls(tls_, profile().host);
-  const std::uint64_t channel = channel_id();
-  const auto handshake_end = Clock::now() + options_.handshake;
-  std::optional<Heartbeats> heartbeats;
-  if (options_.noop.func_request) heartbeats.emplace(options_.noop, &noop_profiles_);
-  const auto pause = [&] { return heartbeats ? heartbeats->Interval() : options_.idle; };
-  std::chrono::milliseconds idle;  // the pause until something must be sent
-  ElapsedClock::time_point idle_begin;
-  Clock::time_point idle_end;
-  const auto rest = [&](std::chrono::milliseconds time) {
-    idle = time;
-    idle_begin = ElapsedClock::now();
-    idle_end = Clock::now() + time;
-  };
-  rest(pause());
-  awaits_answer_ = false;
-  auto linger_end = kNever;  // set when the owner has ended the run
+End LongLink::Worker::Traffic::Run() {
+  if (options_.noop.func_request) heartbeats_.emplace(options_.noop, &worker_.noop_profiles_);
+  Rest(Pause());
+  callbacks_.func_tls_state(link_state::state_handshaking, channel_);
+  for (bool on = IsFine(tls_.OnWrite({}, out_)); on;) on = Write() && Wait() && Read();
+  return end_;
+}
 
-  std::string plain, out;            // to be sealed, and sealed
-  std::size_t sealed = 0, sent = 0;  // of `plain`, and of `out`
-  std::size_t in_out = 0;            // how much of `plain` is in `out`
-  bool closed = false;               // the peer was told that nothing follows
-  std::vector<char> in(65536);
+bool LongLink::Worker::Traffic::Over(End end) {
+  end_ = std::move(end);
+  return false;
+}
 
-  // What went wrong with the TLS session. The peer may still be told; that it hears it isn't sure.
-  const auto tls_end = [&](Result result) -> End {
-    send(socket.fd(), out.data() + sent, out.size() - sent, MSG_NOSIGNAL);
-    if (tls.established()) callbacks_.func_tls_state(link_state::state_broken, channel);
-    if (result == Result::kClosed) return {kEctSocket, kCodeRemoteClosed, "remote disconnect, TLS close"};
-    return {kEctTls, tls.error(), (tls.established() ? "TLS, " : "Fail to handshake. ") + tls.reason()};
-  };
+bool LongLink::Worker::Traffic::IsFine(Result result) {
+  if (result == Result::kOk) return true;
+  // The peer may still be told; that it hears it isn't sure.
+  send(socket_.fd(), out_.data() + sent_, out_.size() - sent_, MSG_NOSIGNAL);
+  if (tls_.established()) callbacks_.func_tls_state(link_state::state_broken, channel_);
+  if (result == Result::kClosed) return Over({kEctSocket, kCodeRemoteClosed, "remote disconnect, TLS close"});
+  return Over(
+      {kEctTls, tls_.error(), (tls_.established() ? "TLS, " : "Fail to handshake. ") + tls_.reason()});
+}
 
-  callbacks_.func_tls_state(link_state::state_handshaking, channel);
-  if (const Result result = tls.OnWrite({}, out); result != Result::kOk) return tls_end(result);
+void LongLink::Worker::Traffic::Rest(std::chrono::milliseconds time) {
+  idle_ = time;
+  idle_begin_ = ElapsedClock::now();
+  idle_end_ = Clock::now() + time;
+}
 
-  for (;;) {
-    if (phase_ == Phase::kEnding && linger_end == kNever) linger_end = Clock::now() + options_.linger;
-
-    // An upload without a pause must not keep waiting what the peer sends.
-    bool unsent = true;
-    std::size_t written = 0, passed = 0;  // of what was to be sent, and through the socket
-    for (int turn = 0; turn < kWritesInARow; ++turn) {
-      if (out.empty()) {
-        if (sealed == plain.size()) {
-          plain.clear();
-          sealed = 0;
-          std::lock_guard lock(mutex_);
-          const bool last = phase_ == Phase::kEnding && queue_.empty();
-          if (last && !tls.established()) return {};
-          if (last && !std::exchange(closed, true)) tls.Close(out);
-          if (tls.established()) {
-            plain.swap(queue_);
-            std::ranges::move(queued_, std::back_inserter(sending_));
-            queued_.clear();
-          }
-          wake_to_send_ = tls.established() && plain.empty();
-          if (wake_to_send_) LetGo(plain), LetGo(queue_);
-        }
-        // In pieces, so that the peer opens one while the next is sealed.
-        const std::string_view piece = std::string_view(plain).substr(sealed, kSealedAtOnce);
-        sealed += in_out = piece.size();
-        const Result result = piece.empty() ? Result::kOk : tls.OnWrite(piece, out);
-        if (result != Result::kOk) return tls_end(result);
-      }
-      unsent = !out.empty();
-      if (!unsent) break;
-      const ssize_t size = send(socket.fd(), out.data() + sent, out.size() - sent, MSG_NOSIGNAL);
-      if (size < 0 && errno == EAGAIN) break;
-      if (size < 0 && errno != EINTR) return SocketError("send err", errno);
-      if (size > 0) {
-        sent += size;
-        passed += size;
-      }
-      if (sent == out.size()) {
-        out.clear();
-        sent = 0;
-        written += std::exchange(in_out, 0);  // what TLS says of its own accord isn't ours
-        if (closed) shutdown(socket.fd(), SHUT_WR);
-      }
-      if (idle.count() > 0) rest(pause());  // else the first heartbeat is due, whatever was written
-      Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
+bool LongLink::Worker::Traffic::Seal() {
+  if (sealed_ == plain_.size()) {
+    plain_.clear();
+    sealed_ = 0;
+    std::lock_guard lock(worker_.mutex_);
+    const bool last = worker_.phase_ == Phase::kEnding && worker_.queue_.empty();
+    if (last && !tls_.established()) return Over({});
+    if (last && !std::exchange(closed_, true)) tls_.Close(out_);
+    if (tls_.established()) {
+      plain_.swap(worker_.queue_);
+      std::ranges::move(worker_.queued_, std::back_inserter(worker_.sending_));
+      worker_.queued_.clear();
     }
-    if (passed > 0 && options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(passed, 0);
-    if (written > 0) OnSent(written, socket);
+    worker_.wake_to_send_ = tls_.established() && plain_.empty();
+    if (worker_.wake_to_send_) LetGo(plain_), LetGo(worker_.queue_);
+  }
+  // In pieces, so that the peer opens one while the next is sealed.
+  const std::string_view piece = std::string_view(plain_).substr(sealed_, kSealedAtOnce);
+  sealed_ += in_out_ = piece.size();
+  return piece.empty() || IsFine(tls_.OnWrite(piece, out_));
+}
 
-    const bool reads = !tls.established() || MayRead();
-    const int events = (reads ? POLLIN : 0) | (unsent ? POLLOUT : 0);
-    pollfd watched[] = {breaker_.Watch(), {socket.fd(), static_cast<short>(events), 0}};
-    const auto slow_end = reads && awaits_answer_ ? Clock::now() + options_.slow_answer : kNever;
-    comm::Wait(watched, std::min({idle_end, linger_end, slow_end, tls.established() ? kNever : handshake_end,
-                                  heartbeats ? heartbeats->deadline() : kNever}));
-    if (watched[0].revents) breaker_.Clear();
-    if (heartbeats && !reads) heartbeats->Defer();
-    const auto now = Clock::now();
-    if (now >= linger_end) return {};
-    if (now >= slow_end && !watched[1].revents) {
-      Log(LogLevel::WARN, "task socket recv slow sock:", socket.fd());
-      ReportScene(LinkScene::kSlow, 0, 0, 0, socket);
+bool LongLink::Worker::Traffic::Write() {
+  unsent_ = true;
+  std::size_t written = 0, passed = 0;  // of what was to be sent, and through the socket
+  // An upload without a pause must not keep waiting what the peer sends.
+  for (int turn = 0; turn < kWritesInARow; ++turn) {
+    if (out_.empty() && !Seal()) return false;
+    unsent_ = !out_.empty();
+    if (!unsent_) break;
+    const ssize_t size = send(socket_.fd(), out_.data() + sent_, out_.size() - sent_, MSG_NOSIGNAL);
+    if (size < 0 && errno == EAGAIN) break;
+    if (size < 0 && errno != EINTR) return Over(SocketError("send err", errno));
+    if (size > 0) {
+      sent_ += size;
+      passed += size;
     }
-    if (!tls.established() && now >= handshake_end)
-      return {kEctTls, comm::kTimeoutError, "TLS handshake timeout"};
-    if (heartbeats && now >= heartbeats->deadline()) return {kEctSocket, kCodeIdle, "noop timeout"};
-    if (now >= idle_end) {
-      if (!heartbeats) return {kEctIdleClose, kCodeIdle, "noop idle timeout"};
-      const std::string request = heartbeats->Request(
-          idle, std::chrono::floor<std::chrono::milliseconds>(ElapsedClock::now() - idle_begin));
-      rest(pause());
-      if (!request.empty()) Send(request, {.cmd_name = "noop"});
+    if (sent_ == out_.size()) {
+      out_.clear();
+      sent_ = 0;
+      written += std::exchange(in_out_, 0);  // what TLS says of its own accord isn't ours
+      if (closed_) shutdown(socket_.fd(), SHUT_WR);
     }
-    if (!(watched[1].revents & ~POLLOUT)) continue;
+    if (idle_.count() > 0) Rest(Pause());  // else the first heartbeat is due, whatever was written
+    worker_.Update([](ConnectProfile& profile) { profile.last_send_time = Ticks(); });
+  }
+  if (passed > 0 && options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(passed, 0);
+  if (written > 0) OnSent(written);
+  return true;
+}
 
-    // Whatever else has happened to the socket, first comes what the peer had sent.
-    const ssize_t size = recv(socket.fd(), in.data(), in.size(), 0);
-    if (size == 0) return {kEctSocket, kCodeRemoteClosed, "remote disconnect"};
-    if (size < 0 && (errno == EAGAIN || errno == EINTR)) continue;
-    if (size < 0) return SocketError("recv err", errno);
-    if (options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(0, size);
-    {
-      std::lock_guard lock(mutex_);
-      profile_.last_recv_time = WallMillis();
-      wake_to_send_ = false;  // it is awake, and looks at the queue after this
-    }
-    // A socket that is closed with something unread in it takes back what is on its way to the peer. So this
-    // goes on until the peer closes.
-    if (tls.established() && phase_ == Phase::kEnding) continue;
+bool LongLink::Worker::Traffic::Wait() {
+  if (worker_.phase_ == Phase::kEnding && linger_end_ == kNever) linger_end_ = Clock::now() + options_.linger;
+  const bool reads = !tls_.established() || worker_.MayRead();
+  const int events = (reads ? POLLIN : 0) | (unsent_ ? POLLOUT : 0);
+  pollfd watched[] = {worker_.breaker_.Watch(), {socket_.fd(), static_cast<short>(events), 0}};
+  const auto slow_end = reads && awaits_answer_ ? Clock::now() + options_.slow_answer : kNever;
+  comm::Wait(watched,
+             std::min({idle_end_, linger_end_, slow_end, tls_.established() ? kNever : handshake_end_,
+                       heartbeats_ ? heartbeats_->deadline() : kNever}));
+  readable_ = watched[1].revents & ~POLLOUT;
+  if (watched[0].revents) worker_.breaker_.Clear();
+  if (heartbeats_ && !reads) heartbeats_->Defer();
+  const auto now = Clock::now();
+  if (now >= linger_end_) return Over({});
+  if (now >= slow_end && !watched[1].revents) {
+    worker_.Log(LogLevel::WARN, "task socket recv slow sock:", socket_.fd());
+    worker_.ReportScene(LinkScene::kSlow, 0, 0, 0, socket_);
+  }
+  if (!tls_.established() && now >= handshake_end_)
+    return Over({kEctTls, comm::kTimeoutError, "TLS handshake timeout"});
+  if (heartbeats_ && now >= heartbeats_->deadline()) return Over({kEctSocket, kCodeIdle, "noop timeout"});
+  if (now < idle_end_) return true;
+  if (!heartbeats_) return Over({kEctIdleClose, kCodeIdle, "noop idle timeout"});
+  const std::string request = heartbeats_->Request(
+      idle_, std::chrono::floor<std::chrono::milliseconds>(ElapsedClock::now() - idle_begin_));
+  Rest(Pause());
+  if (!request.empty()) worker_.Send(request, {.cmd_name = "noop"});
+  return true;
+}
 
-    std::string_view received;
-    const Result result = tls.OnRead({in.data(), static_cast<std::size_t>(size)}, out, received);
-    if (tls.established() && !std::exchange(established_, true)) {
-      Complaints::Get().Clear();
-      callbacks_.func_tls_state(link_state::state_established, channel);
-      if (heartbeats) rest({});  // the first one follows at once
-    }
-    if (!received.empty()) awaits_answer_ = false;
-    const bool answers = heartbeats && !received.empty() && heartbeats->OnResponse(received);
-    if (!received.empty()) ReportScene(LinkScene::kReceived, 0, received.size(), 0, socket);
-    if (!received.empty() && !answers) callbacks_.func_on_response(received, Hold(received.size()));
-    if (result != Result::kOk) return tls_end(result);
+bool LongLink::Worker::Traffic::Read() {
+  if (!readable_) return true;
+  // Whatever else has happened to the socket, first comes what the peer had sent.
+  const ssize_t size = recv(socket_.fd(), in_.data(), in_.size(), 0);
+  if (size == 0) return Over({kEctSocket, kCodeRemoteClosed, "remote disconnect"});
+  if (size < 0 && (errno == EAGAIN || errno == EINTR)) return true;
+  if (size < 0) return Over(SocketError("recv err", errno));
+  if (options_.hooks.OnNetworkDataChange) options_.hooks.OnNetworkDataChange(0, size);
+  {
+    std::lock_guard lock(worker_.mutex_);
+    worker_.profile_.last_recv_time = WallMillis();
+    worker_.wake_to_send_ = false;  // it is awake, and looks at the queue after this
+  }
+  // A socket that is closed with something unread in it takes back what is on its way to the peer. So this
+  // goes on until the peer closes.
+  if (tls_.established() && worker_.phase_ == Phase::kEnding) return true;
+
+  std::string_view received;
+  const Result result = tls_.OnRead({in_.data(), static_cast<std::size_t>(size)}, out_, received);
+  if (tls_.established() && !std::exchange(worker_.established_, true)) {
+    Complaints::Get().Clear();
+    callbacks_.func_tls_state(link_state::state_established, channel_);
+    if (heartbeats_) Rest({});  // the first one follows at once
+  }
+  if (!received.empty()) {
+    awaits_answer_ = false;
+    const bool answers = heartbeats_ && heartbeats_->OnResponse(received);
+    worker_.ReportScene(LinkScene::kReceived, 0, received.size(), 0, socket_);
+    if (!answers) callbacks_.func_on_response(received, worker_.Hold(received.size()));
+  }
+  return IsFine(result);
+}
+
+void LongLink::Worker::Traffic::OnSent(std::size_t bytes) {
+  if (callbacks_.func_on_send) callbacks_.func_on_send(bytes);
+  while (bytes > 0) {
+    Sending& first = worker_.sending_.front();
+    const std::size_t part = std::min(bytes, first.length - first.sent);
+    first.sent += part;
+    bytes -= part;
+    if (callbacks_.func_send_progress)
+      callbacks_.func_send_progress(first.task.taskid, first.sent, first.length);
+    if (first.sent < first.length) return;
+    worker_.ReportScene(LinkScene::kSent, first.task.taskid, first.length, 0, socket_);
+    worker_.ReportTask(first, {});
+    awaits_answer_ |= !first.task.send_only;
+    worker_.sending_.pop_front();
   }
 }
 
@@ -575,23 +635,6 @@ void LongLink::Worker::ReportTask(const Sending& sending, const End& end) const 
   task.start_time = sending.start_time;
   task.transfer_profile = {profile(), end.type, end.code};
   options_.hooks.ReportTaskProfile(task);
-}
-
-void LongLink::Worker::OnSent(std::size_t bytes, const comm::Socket& socket) {
-  if (callbacks_.func_on_send) callbacks_.func_on_send(bytes);
-  while (bytes > 0) {
-    Sending& first = sending_.front();
-    const std::size_t part = std::min(bytes, first.length - first.sent);
-    first.sent += part;
-    bytes -= part;
-    if (callbacks_.func_send_progress)
-      callbacks_.func_send_progress(first.task.taskid, first.sent, first.length);
-    if (first.sent < first.length) return;
-    ReportScene(LinkScene::kSent, first.task.taskid, first.length, 0, socket);
-    ReportTask(first, {});
-    awaits_answer_ |= !first.task.send_only;
-    sending_.pop_front();
-  }
 }
 
 bool LongLink::Worker::Send(std::string_view bytes, Task task) {

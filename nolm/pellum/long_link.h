@@ -31,6 +31,7 @@ struct LinkOptions {
   std::chrono::milliseconds linger{1000};         // to write what is left, when the owner has ended the run
   std::chrono::milliseconds slow_answer{3000};    // without a byte, while a task waits for its answer
   std::size_t max_untaken = 1 << 20;              // bytes, above which the link stops reading
+  std::size_t in_advance = 16 << 10;              // bytes that wait in the system, where they count as sent
   /// For a link without heartbeats, whose peer may go without a word: the run ends when nothing is
   /// acknowledged for the first of these times, be it bytes or a probe, which is sent after the other one, of
   /// silence.

@@ -26,6 +26,7 @@ void OverPellumConfig::Setup() {
         const auto times = Setting::Get()->times;
         own.unacknowledged = std::chrono::milliseconds(times.unacknowledged);
         own.silence = std::chrono::milliseconds(times.probe);
+        own.in_advance = 128 << 10;
       }
       return TcpConnection::Create(session_loop, network_loop, site, closing, tls, own);
     };

@@ -117,7 +117,6 @@ class Response : public Message {
   std::string ToString() const override;
 
   std::int32_t code;  // -1 when it was made up on this device
-  std::int64_t cost_time = 0;
   /// Which sending of the request it answers: another number after a broken connection, when all parts of an
   /// answer come again.
   std::int64_t sending = 0;

@@ -78,17 +78,18 @@ void Registration::Send(const std::string& token, const std::shared_ptr<Subscrib
   if (connection_.status_ != Connected || request_) return;  // the owner has acted
   context.session_loop->RemoveTimer(std::exchange(timer_id_, EventLoop::kInvalidTimerId));
   request_ = request;  // it has a time-out of its own
+  const std::int64_t begin = DateTime::ElapsedMillis();
   connection_.SendOwnRequest(
       request, Setting::Get()->times.registration,
-      [this, weak = connection_.weak_from_this()](const auto& request, const auto& response) {
+      [this, begin, weak = connection_.weak_from_this()](const auto& request, const auto& response) {
         const auto alive = weak.lock();
         if (!alive || request_ != request) return;
         request_ = nullptr;
-        OnAnswer(response);
+        OnAnswer(response, DateTime::ElapsedMillis() - begin);
       });
 }
 
-void Registration::OnAnswer(const std::shared_ptr<Response>& response) {
+void Registration::OnAnswer(const std::shared_ptr<Response>& response, std::int64_t cost) {
   const bool main = connection_.site_ == SiteType::MainSite;
   const std::string sid = response->GetHeaderValueByName("reg-sid");
   DeliveryRegModel model;
@@ -111,7 +112,7 @@ void Registration::OnAnswer(const std::shared_ptr<Response>& response) {
     connection_.SetStatus(Authed);
     if (connection_.status_ == Authed && connection_.delegate_)
       connection_.delegate_->AuthedOnRyxConnection(connection_.shared_from_this());
-    RunTimeCenter::GetInstance().set_service_time(model.server_time.value, response->cost_time);
+    RunTimeCenter::GetInstance().set_service_time(model.server_time.value, cost);
     return End(true, ErrorResultHelper::BuildLocalError(ErrorCode::kNoError));
   }
 

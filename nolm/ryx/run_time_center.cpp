@@ -1,5 +1,6 @@
 #include "nolm/ryx/run_time_center.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <optional>
@@ -59,7 +60,7 @@ void RunTimeCenter::set_service_time(std::int64_t server_time, std::int64_t rt_c
   if (rt_cost >= rt_cost_ && rt_cost >= 1000 && rt_cost_ != 0) return;
   service_time_ = server_time + rt_cost / 2;
   sys_start_timestamp_ = DateTime::ElapsedMillis();
-  rt_cost_ = rt_cost;
+  rt_cost_ = std::max<std::int64_t>(rt_cost, 1);  // 0 stands for none
   const RuntimeCache cache{DateTime::CurrentMillis(), rt_cost_, service_time_};
   lock.unlock();
 

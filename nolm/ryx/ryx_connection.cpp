@@ -19,6 +19,7 @@ using base::ErrorResult;
 using enum RyxConnectionStatus;
 
 constexpr std::size_t kFrameSize = 512;  // about what a frame without a body takes up
+constexpr std::size_t kPacket = 1200;    // frames that fill one leave while the next are made
 
 class OwnRequestContext final : public RequestContext {
  public:
@@ -156,6 +157,8 @@ void RyxConnection::DropTransport() {
   context_->session_loop->RemoveTimer(std::exchange(heart_beat_timer_id_, EventLoop::kInvalidTimerId));
   Flush();  // the transport still sends what it has taken
   parser_ = nullptr;
+  pings_.clear();
+  given_ = left_ = 0;
   session_id_.clear();
   if (const auto transport = std::exchange(transport_, nullptr)) {
     transport->set_delegate(nullptr);
@@ -285,7 +288,16 @@ void RyxConnection::NoteSign() {
 void RyxConnection::DidSendOnConnection(const std::string& id, std::int64_t count) {
   if (!IsCurrent(id, "send")) return;
   NoteSign();
+  for (auto& [request, ping] : pings_)
+    if (left_ < ping.place)
+      ping = {ping.place, DateTime::ElapsedMillis(), DateTime::CurrentSteadyClockMillis()};
+  left_ += count;
   logger_.Debug(log_, ", did send data.len=", count, ", net_cid=", id);
+}
+
+std::int64_t RyxConnection::last_sign(const Request& request) const {
+  const auto ping = pings_.find(&request);
+  return ping == pings_.end() ? last_sign() : ping->second.timer;
 }
 
 void RyxConnection::SendRequest(const std::shared_ptr<Request>& request) {
@@ -315,7 +327,7 @@ void RyxConnection::Send(Message* message) {
   const bool first = unsent_.empty();
   if (!route.empty()) Flush();
   unsent_ += message->Dumps(true);
-  if (!route.empty() || unsent_.size() > 65536)
+  if (!route.empty() || unsent_.size() >= kPacket)
     Flush(route);
   else if (first)
     context_->session_loop->QueueTask([weak = weak_from_this()] {
@@ -329,6 +341,7 @@ void RyxConnection::Flush(const std::string& route) {
   if (bytes.empty() || !transport) return;
   logger_.Debug(log_, ", flush txbuf, buffer.size=", bytes.size());
   const auto sent = transport->Send(bytes, std::make_shared<TransferContext>(TransferContext{route}));
+  given_ += sent;
   if (sent != static_cast<std::int64_t>(bytes.size()))
     logger_.Error(log_, ", physical conn=", transport->connection_id(),
                   " send data exception, has_send=", sent, ", txbuf_in_length=", bytes.size());
@@ -392,16 +405,20 @@ void RyxConnection::CheckPeer(std::int64_t silence) {
 }
 
 void RyxConnection::SendHeartBeatRequest(bool closes) {
-  SendOwnRequest(std::make_shared<Request>("/!"), Setting::Get()->times.ping,
-                 [weak = weak_from_this(), closes, begin = DateTime::ElapsedMillis()](const auto&,
-                                                                                      const auto& response) {
+  const auto request = std::make_shared<Request>("/!");
+  pings_[request.get()] = {given_ + static_cast<std::int64_t>(unsent_.size()), DateTime::ElapsedMillis()};
+  SendOwnRequest(request, Setting::Get()->times.ping,
+                 [weak = weak_from_this(), closes](const auto& request, const auto& response) {
                    const auto self = weak.lock();
                    if (!self) return;
                    if (closes) self->checks_peer_ = false;
+                   const auto ping = self->pings_.extract(request.get());
+                   if (ping.empty()) return;  // so is the connection that it was on
+                   const std::int64_t begin = ping.mapped().begin;
                    if (!response->local_error.local) {
                      RunTimeCenter::GetInstance().set_service_time(
                          base::ToInt<std::int64_t>(response->GetHeaderValueByName("server-timestamp")),
-                         response->cost_time);
+                         DateTime::ElapsedMillis() - begin);
                    } else if (self->transport_ && !self->transport_->IsReading()) {
                      // The answer waits behind what somebody still works on: the peer isn't to blame.
                      self->last_recv_time_ = DateTime::ElapsedMillis();

@@ -2,6 +2,7 @@
 #pragma once
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -74,6 +75,8 @@ class RyxConnection final : public AbstractConnectionDelegate,
   /// come, or bytes have left. What a server asks by itself, and that it registers somebody, doesn't mean
   /// that it works on anything. 0 for the master connection, where each request has its own time.
   std::int64_t last_sign() const { return site_ == SiteType::MainSite ? 0 : last_sign_; }
+  /// The same for this request, which may be a ping.
+  std::int64_t last_sign(const Request& request) const;
 
   std::int64_t unwanted = 0;  // bytes of answers for which nobody waits any more
 
@@ -123,6 +126,16 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int64_t heart_beat_timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t heart_beat_interval_;
   bool checks_peer_ = false;
+
+  /// A ping that awaits its answer. Its time begins anew whenever bytes leave that are before it. Those
+  /// behind it don't count: the system takes some for a dead peer, too.
+  struct Ping {
+    std::int64_t place;      // how much was given to the transport before it
+    std::int64_t begin;      // of its time, in milliseconds of a device that sleeps too
+    std::int64_t timer = 0;  // the same by the clock of timers, once it has had to wait
+  };
+  std::map<const Request*, Ping> pings_;
+  std::int64_t given_ = 0, left_ = 0;  // bytes of this run
 
   // Milliseconds, those of a device that sleeps too.
   std::int64_t connect_begin_time_ = 0, connect_end_time_ = 0, auth_begin_time_ = 0;

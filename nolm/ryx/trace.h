@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace nolm::service {
@@ -12,6 +13,8 @@ class TraceInterface {
  public:
   using Dimensions = std::map<std::string, std::string>;
   virtual ~TraceInterface() = default;
+  /// Whether a statistic of this point would go anywhere. Whoever has one for every request asks first.
+  virtual bool Wants(std::string_view /*point*/) { return true; }
   virtual void Register(const std::string& /*module*/, const std::string& /*point*/,
                         const std::vector<std::string>& /*dimensions*/,
                         const std::vector<std::string>& /*measures*/) {}

@@ -50,7 +50,7 @@ void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& req
                       ", callback_time=", callback_time, ", unpack_cost=", context->unpack_cost,
                       ", unpack_status=", context->unpack_status == 0 ? "success" : "fail",
                       ", biz_err=", context->biz_error_result.ToString());
-  if (agent.trace_service)
+  if (agent.trace_service && agent.trace_service->Wants("idl_result"))
     agent.CommitStat("idl_result",
                      {{"mid", mid},
                       {"uri", request->uri},
@@ -266,12 +266,12 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
                         ", uri=", request->uri, ", code=", response->code, ", mid=", transaction->id,
                         ", pending_cost=", context->PendingCostTime(),
                         ", trying_cost=", context->TryingCostTime());
+  const bool recorded = context_->trace_service && context_->trace_service->Wants("ryx_transaction");
   Record record;
-  if (context_->trace_service) record = MakeRecord(transaction->role, request.get(), *response);
+  if (recorded) record = MakeRecord(transaction->role, request.get(), *response);
   const std::int64_t begin = context->callback_begin_time, cost = context->TotalCostTime();
 
   if (ours) {
-    response->cost_time = context->TryingCostTime();
     Deliver(request, context, response, true);
   } else {
     delegate_.SendResponseOnTransaction(request, response);
@@ -280,7 +280,7 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
   const std::int64_t process_cost = (DateTime::Now() - begin) / 1'000'000;
   if (!line.empty())
     logger_.Info(line, ", process_cost=", process_cost, ", total_cost=", cost + process_cost);
-  if (!context_->trace_service) return;
+  if (!recorded) return;
   record.measures["rt_proc"] = static_cast<double>(process_cost);
   record.measures["rt_total"] += static_cast<double>(process_cost);
   context_->CommitStat("ryx_transaction", std::move(record.dimensions), record.measures);
@@ -403,7 +403,7 @@ void TransactionManager::ProcessTimeouts() {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
     const Request& request = *transaction->request;
     const auto connection = delegate_.GetConnectionById(transaction->connection_id);
-    const std::int64_t sign = connection ? connection->last_sign() : 0;
+    const std::int64_t sign = connection ? connection->last_sign(request) : 0;
     if (transaction->state != TransactionStatus::PENDING && sign > 0 &&
         Due(sign, request.context->timeout) > now) {
       SetDeadline(transaction, sign);  // a file may take longer than any limit, as long as something moves

@@ -7,6 +7,7 @@
 
 #include "messaging/engine/module_registry.h"
 #include "messaging/engine/user_table.h"
+#include "messaging/engine/wqx_ut_service_impl.h"
 
 namespace tessmar::wqx {
 namespace {
@@ -50,6 +51,17 @@ struct Module final : WQXModuleInfo,
   std::function<void()> started = [] {};
   std::function<void(SuccessFunction, FailureFunction)> init = [](auto on_success, auto) { on_success(); };
 };
+
+TEST(TraceListener, WantsTheFirstRecordOfAPointAndWhatSomebodyHears) {
+  const auto usage = std::make_shared<WQXUtServiceImpl>(Settings(), std::make_shared<WQXThreadService>());
+  TraceListener statistics(usage);
+  for (const char* const point : {"one", "two"}) {
+    EXPECT_TRUE(statistics.Wants(point));
+    EXPECT_FALSE(statistics.Wants(point));
+  }
+  usage->AddListener(nullptr);
+  EXPECT_TRUE(statistics.Wants("one"));
+}
 
 TEST(ModuleRegistry, CallsItsModulesByTheirNames) {
   ModuleRegistry registry("[test]");

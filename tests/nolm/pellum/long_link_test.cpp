@@ -270,6 +270,7 @@ TEST_F(LongLinkTest, WaitsForNoDeafPeer) {
   client.link.Send(std::string(50'000'000, 'x'));
   client.link.Disconnect();
   EXPECT_EQ(client.End(), (End{kEctUserClose, kCodeDisconnect}));
+  EXPECT_LT(client.sent, 1u << 20) << "what waits in the system counts as sent";
   over = true;
 }
 

@@ -34,7 +34,7 @@ class Link : public nolm::ryx::AbstractConnection, public std::enable_shared_fro
   void Reply(const nolm::ryx::Request& request, int code, std::string body = "",
              const std::map<std::string, std::string>& headers = {});
   void Close();
-  void Take();  // what the client has sent leaves it only now
+  void Take(std::int64_t bytes = 1);  // of what the client has sent: they leave it only now
 
  private:
   template <class Event>
@@ -160,8 +160,8 @@ inline void Link::Reply(const nolm::ryx::Request& request, int code, std::string
   SendBytes(response.Dumps(true));
 }
 
-inline void Link::Take() {
-  Report([](auto& delegate, const auto& id) { delegate.DidSendOnConnection(id, 1); });
+inline void Link::Take(std::int64_t bytes) {
+  Report([bytes](auto& delegate, const auto& id) { delegate.DidSendOnConnection(id, bytes); });
 }
 
 inline void Link::Close() {

@@ -179,6 +179,7 @@ TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
 
 TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
   struct Sink : nolm::service::TraceInterface {
+    bool Wants(std::string_view) override { return wants; }
     void CommitStat(const std::string& module, const std::string& point, const Dimensions& dimensions,
                     const std::map<std::string, double>& measures) override {
       std::string record = point + ":";
@@ -188,6 +189,7 @@ TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
       std::lock_guard lock(mutex);
       if (module == "dt_nolm" && !point.starts_with("ryx_c")) records.insert(record);
     }
+    std::atomic<bool> wants = true;
     std::mutex mutex;
     std::set<std::string> records;
   };
@@ -216,6 +218,15 @@ TEST_F(TransactionTest, LeavesARecordOfEveryExchange) {
   };
   EXPECT_TRUE(Eventually([&] { return recorded().size() == records.size(); }));
   EXPECT_EQ(recorded(), records);
+
+  sink->wants = false;
+  {
+    std::lock_guard lock(sink->mutex);
+    sink->records.clear();
+  }
+  for (int i = 0; i < 2; ++i)  // by the second answer the first has been recorded
+    EXPECT_TRUE(Eventually([sent = Send(*agent, "/r/a")] { return sent->text() == "200 x"; }));
+  EXPECT_TRUE(recorded().empty());
 }
 
 TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {

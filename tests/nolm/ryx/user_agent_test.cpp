@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "nolm/base/clock.h"
+#include "nolm/base/crypto.h"
 #include "nolm/ryx/agent_service.h"
 #include "nolm/ryx/auth_service.h"
 #include "nolm/ryx/push_listener.h"
@@ -289,6 +290,52 @@ TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
   agent->EnterForeground();
   EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 3; }));
   EXPECT_EQ(Seen("/!"), 3);
+}
+
+TEST_F(UserAgentTest, APingThatWaitsBehindALargeRequestEndsNothing) {
+  Setting::Update([](Setting& setting) { setting.times.ping = 2000; });
+  server.handler = [](const auto& link, const auto& frame) {
+    if (frame->StartLine() == "RYX /reg") FakeServer::Answer(link, frame);
+  };
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  const auto link = server.link();
+  const auto take_until = [&](auto condition) {
+    return Eventually([&] {
+      link->Take();
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+      return condition();
+    });
+  };
+  Send("/r/large", nolm::base::RandomBytes(1000));
+  agent->EnterForeground();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(2500);
+  take_until([&] { return std::chrono::steady_clock::now() > end; });
+  EXPECT_FALSE(owner->Heard("disconnect"));
+
+  link->SendBytes("RYX /!\nmid:m 0\n\n");  // it lived until now
+  ASSERT_TRUE(Eventually([&] { return Seen("200") == 1; }));
+  link->Take(2000);
+  EXPECT_TRUE(take_until([&] { return owner->Heard("disconnect"); }))
+      << "what leaves behind it doesn't count";
+}
+
+TEST_F(UserAgentTest, AnAnswerFromBeforeASleepDoesntSetTheClock) {
+  auto& center = RunTimeCenter::GetInstance();
+  constexpr std::int64_t kTime = 1'000'000'000'000;
+  center.set_service_time(kTime, 0);
+  server.handler = [](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.uri != "/!") return FakeServer::Answer(link, frame);
+    auto& slept = nolm::base::ElapsedClock::slept;
+    slept = slept.load() + std::chrono::minutes(10);
+    link->Reply(request, 200, "", {{"server-timestamp", std::to_string(kTime)}});
+  };
+  Start();
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  agent->EnterForeground();
+  ASSERT_TRUE(Eventually([sent = Send("/r/a")] { return sent->text() == "200 x"; }));
+  EXPECT_GE(center.service_time(), kTime + 600'000);
 }
 
 TEST_F(UserAgentTest, ALostNetworkClosesAndAReturningOneRegisters) {
