@@ -1,5 +1,6 @@
 // The messaging engine, for a host that runs it by itself: users who sign in over the long link. There is at
-// most one in a process.
+// most one in a process, which has one long link: while this engine runs, the rooms of `api/` have no second
+// road, and while they are on that road, it doesn't start.
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -14,7 +14,8 @@ class WQXLogHandler {
 };
 
 /// Sends every line from this level on to `handler`, which takes the place of the one before. Without a
-/// handler all lines are dropped.
+/// handler all lines are dropped; before the first call, those of the long link are, and the others go to
+/// standard error from info on.
 void SetLogHandler(WQXLogLevel level, std::shared_ptr<WQXLogHandler> handler);
 
 }  // namespace tessmar::wqx

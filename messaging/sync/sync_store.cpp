@@ -142,6 +142,7 @@ void SyncPlusDatabaseImpl::Close() {
   if (db_) Log(zunaloop::kInfo, "[sync]close sync db");
   sqlite3_close(db_);
   db_ = nullptr;
+  failure_ = SQLITE_OK;
   old_.clear();
   steps_.clear();
 }
@@ -187,7 +188,7 @@ std::optional<std::vector<SyncDataObject>> SyncPlusDatabaseImpl::Next(const std:
   }
   if (select.code() == SQLITE_OK) return objects;
   Report();
-  return {};
+  return IsDamaged() ? std::optional(objects) : std::nullopt;
 }
 
 bool SyncPlusDatabaseImpl::Remove(const std::string& topic, const std::vector<SyncDataObject>& objects) {
@@ -217,15 +218,20 @@ bool SyncPlusDatabaseImpl::Has(const std::string& topic) const {
   return has;
 }
 
+bool SyncPlusDatabaseImpl::IsDamaged() const {
+  return failure_ == SQLITE_CORRUPT || failure_ == SQLITE_NOTADB;
+}
+
 void SyncPlusDatabaseImpl::Report() {
   const int code = Code(db_);
-  if (std::exchange(failure_, code) == code) return;
+  if (IsDamaged() || std::exchange(failure_, code) == code) return;
   Log(zunaloop::kError, "[sync]OnDBError,db runtime error err=", Describe(db_));
   if (on_error_) on_error_(code, sqlite3_extended_errcode(db_), sqlite3_errmsg(db_));
 }
 
 template <class Work>
 bool SyncPlusDatabaseImpl::Transact(Work work) {
+  if (IsDamaged()) return false;
   for (bool again = false;; again = true) {
     if (Execute(db_, "BEGIN IMMEDIATE") == SQLITE_OK && work() && Execute(db_, "COMMIT") == SQLITE_OK) {
       failure_ = SQLITE_OK;

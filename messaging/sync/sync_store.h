@@ -38,7 +38,8 @@ struct SyncStep {
 };
 
 /// The queues of the topics "sync", "synca" and "syncb", in one enciphered file. Every operation runs on its
-/// caller's thread, one at a time.
+/// caller's thread, one at a time. Once SQLite has called the file damaged, nothing more is written: it will
+/// be given up, and what can still be read of it comes out.
 class SyncPlusDatabaseImpl {
  public:
   /// Hears of a statement that fails while the store is open, with SQLite's codes and message: once until
@@ -83,6 +84,7 @@ class SyncPlusDatabaseImpl {
  private:
   int Prepare();
   bool Has(const std::string& topic) const;
+  bool IsDamaged() const;
   void Report();
   template <class Work>
   bool Transact(Work work);

@@ -52,7 +52,8 @@ class WQXSyncPlusPackageDataHandler {
                           const std::shared_ptr<WQXSyncPlusAck>& ack) = 0;
 };
 
-/// Each operation returns whether it changed anything.
+/// Additions answer true also for who is registered already, and he stays so once; false means that neither a
+/// module nor the settings name this topic or type. Removals answer whether he was registered.
 class WQXSyncService {
  public:
   virtual ~WQXSyncService() = default;

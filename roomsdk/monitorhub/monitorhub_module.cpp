@@ -21,9 +21,9 @@ TransportParam::Type TransportType(std::int32_t report_mode) {
 bool HandOn(TransportParam::Type type, const MonitorhubQloxConfigModel& to) {
   TransportParam param;
   param.type = type;
-  // Some services name theirs with a scheme, which doesn't matter: uploads travel over plain HTTP.
-  const std::size_t scheme = to.endpoint.find("://");
-  param.endpoint = scheme == to.endpoint.npos ? to.endpoint : to.endpoint.substr(scheme + 3);
+  // Some services name theirs with a scheme, or with a "/" behind it. Uploads have their own of both.
+  const std::size_t scheme = to.endpoint.find("://"), host = scheme == to.endpoint.npos ? 0 : scheme + 3;
+  param.endpoint = to.endpoint.substr(host, to.endpoint.find('/', host) - host);
   param.project = to.project;
   param.logStore = to.logStore;
   param.accessKeyId = to.stsToken.accessKeyId;

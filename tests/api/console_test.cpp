@@ -149,6 +149,7 @@ TEST_F(ConsoleTest, TwoTalkWhileTheirConnectionsAreCut) {
     if (i == 5) service.DropConnections();
     alice.With(R"("command":"say")", i + 1);
     bob.With(R"("command":"say")", i + 1);
+    std::this_thread::sleep_for(1ms);  // the limit of the service, which the consoles keep
   }
   for (Console* console : {&alice, &bob})
     for (const std::string name : {"alice", "bob"}) {

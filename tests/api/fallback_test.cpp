@@ -1,6 +1,7 @@
 // A session that finds another road: the same host, rooms and listeners when the room link can't be had.
 #include <future>
 
+#include "nolm/base/file.h"
 #include "platform/network.h"
 #include "platform/queue.h"
 #include "roomsdk/kqv/kqv_engine_proxy.h"
@@ -152,7 +153,7 @@ TEST_F(Fallback, OutlivesThatItsFolderIsDeleted) {
   service.SetDiscoveryAnswer({only_long_link});
   Start();
   Login("alice");
-  std::filesystem::remove_all(folder);
+  nolm::base::RemoveTree(folder);
   Login("bob");
 }
 

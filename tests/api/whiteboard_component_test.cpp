@@ -76,8 +76,11 @@ class WhiteboardComponentTest : public RoomTest {
 TEST_F(WhiteboardComponentTest, TheOwnerMakesOneAndDraws) {
   TEQOLoggerManager::sharedInstance().setLoggerLevel(TEQOLoggerManager::kVerbose);
   ReturnWhenOwnerIs("alice");
+  service.Disturb(kCreate, Reply::kHold);
   board->openWithConfig(config);
-  board->openWithConfig(config);  // a screen that is turned
+  board->openWithConfig(config);  // a screen that is turned before the board is there
+  service.WaitFor(kCreate);
+  service.ReleaseReplies();
   const std::string opened = drawer->events.With("0 {\"docKey\":\"wb-", 1).at(0);
   const std::string key = opened.substr(13, opened.size() - 15);
   EXPECT_EQ(service.Received(kCreate).size(), 1u);

@@ -32,11 +32,54 @@ struct RegistrationAnswer {
   std::int64_t server_time = 0;
 };
 
+// A request for a file begins with its name, and one about speech with that of the stream.
+struct Named {
+  std::string name;
+};
+
+struct JobBegin {
+  std::string job, place;
+  std::int64_t fragment = 0;
+};
+struct Fragment {
+  std::string upload, media;
+  std::int32_t number = 0;
+  std::string bytes;
+};
+struct Commit {
+  nolm::idl::Unused text1;
+  std::string upload, media;
+};
+struct UploadEnd {
+  std::string checksum, media;
+};
+struct DownloadPart {
+  std::int64_t offset = 0;
+  nolm::idl::Unused number2;
+  std::string bytes;
+  std::int64_t total = 0;
+};
+struct Sentence {
+  std::int32_t index = 0;
+  std::string text;
+  bool is_end = false;
+  std::int32_t extra_1 = 0, extra_2 = 0;
+  std::string stream;
+  bool is_last = false;
+  std::int32_t sequence = 0;
+};
+
 template <class M>
 std::string Packed(const M& model) {
   std::string bytes;
   nolm::idl::Pack(model, &bytes);
   return bytes;
+}
+template <class M>
+M Unpacked(const Message& message) {
+  M model;
+  nolm::idl::Unpack(message.input(), &model);
+  return model;
 }
 
 Answer Refuse(int status, const std::string& code, const std::string& reason) {
@@ -129,6 +172,8 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     if (c.user.empty()) return Refuse(401, "40100", "Not registered");
     if (request.uri == "/r/ServerLogin/logout") return {"\x80"};
     if (request.uri.starts_with("/r/SyncStatus/")) return Sync(users[c.user], request);
+    if (request.uri.starts_with("/r/File")) return Keep(request);
+    if (request.uri.starts_with("/r/RealTimeSpeechTranslate/")) return Hear(c.user, request);
     if (!rooms || !request.uri.starts_with(kModules)) return Refuse(404, "40400", "No such call");
     // A call that comes again gets the same answer, and does nothing. The room service has a lock of its own,
     // and never calls this service while it holds it.
@@ -189,6 +234,46 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
         return {Packed(tokens)};
       }
     return Refuse(401, "101002", "Unknown refresh token");
+  }
+
+  // ---- Files and speech ----
+
+  Answer Keep(const Request& request) {
+    if (request.uri == "/r/FileUpload/pre") {
+      const std::string id = Concat("media-", files.size() + 1);
+      files[id];
+      return {Packed(JobBegin{id, id, 1 << 16})};
+    }
+    if (request.uri == "/r/FileUpload/frag") {
+      auto fragment = Unpacked<Fragment>(request);
+      files[fragment.media][fragment.number] = std::move(fragment.bytes);
+      return {"\x80"};
+    }
+    if (request.uri == "/r/FileUpload/ci")
+      return {Packed(UploadEnd{"checksum", Unpacked<Commit>(request).media})};
+    const auto file = files.find(Unpacked<Named>(request).name);
+    if (file == files.end()) return Refuse(404, "40400", "No such file");
+    DownloadPart whole;
+    for (const auto& [number, bytes] : file->second) whole.bytes += bytes;
+    whole.total = whole.bytes.size();
+    return {Packed(whole)};
+  }
+
+  Answer Hear(const std::string& user, const Request& request) {
+    if (request.uri.ends_with("/pre"))
+      return {Packed(JobBegin{Concat("stream-", ++last_stream), "server", 1 << 12})};
+    if (request.uri.ends_with("/commit")) {
+      const Sentence sentence{.index = 1,
+                              .text = "hello",
+                              .is_end = true,
+                              .stream = Unpacked<Named>(request).name,
+                              .is_last = true,
+                              .sequence = 1};
+      Later([this, user, body = Packed(sentence)] {
+        Push(user, "/s/biz/real_time_speech_translate", body, nullptr);
+      });
+    }
+    return {"\x80"};
   }
 
   // ---- What happens in the rooms, on its way to a user ----
@@ -263,7 +348,8 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
   std::map<std::string, User> users;
   std::map<std::string, Pushed> pushes;  // without an answer yet, by message id
   Answer refusal;
-  int refusals = 0, last_token = 0;
+  int refusals = 0, last_token = 0, last_stream = 0;
+  std::map<std::string, std::map<std::int32_t, std::string>> files;  // fragments by their number
 };
 
 LongLinkService::LongLinkService(RoomService* rooms) : impl_(std::make_shared<Impl>(rooms)) {

@@ -1,5 +1,6 @@
 // The service at the other end of the long link, on loopback. It signs users in, carries the modules' calls
-// into the rooms of a room service, pushes what wants an answer and, when asked, behaves badly.
+// into the rooms of a room service, keeps files, hears "hello" in all speech, pushes what wants an answer
+// and, when asked, behaves badly.
 //
 //   room_service::RoomService rooms;
 //   room_service::LongLinkService service(&rooms);

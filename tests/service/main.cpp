@@ -1,5 +1,6 @@
-// The room service as a process of its own, on both roads. It says where it is and in which file its root
-// certificate lies, then runs until its input ends. A line "drop" cuts all connections.
+// The room service as a process of its own, on both roads. It says where it is, in which file its root
+// certificate lies, and where the long link is, then runs until its input ends. A line "drop" cuts all
+// connections.
 #include <csignal>
 #include <fstream>
 #include <iostream>
@@ -15,8 +16,8 @@ int main() {
   room_service::LongLinkService long_link(&service);
   const TempFolder folder;
   std::ofstream(folder.path + "/ca.pem") << service.ca();
-  std::cout << "discovery " << service.host() << ':' << service.port() << "\nca " << folder.path << "/ca.pem"
-            << std::endl;
+  std::cout << "discovery " << service.host() << ':' << service.port() << "\nca " << folder.path
+            << "/ca.pem\nlonglink " << long_link.address() << std::endl;
   for (std::string line; std::getline(std::cin, line);)
     if (line == "drop") service.DropConnections(), long_link.DropConnections();
 }

@@ -15,13 +15,6 @@ namespace {
 using nolm::base::Concat;
 using Lines = std::vector<std::string>;
 
-template <class Model>
-std::string Packed(const Model& model) {
-  std::string bytes;
-  nolm::idl::Pack(model, &bytes);
-  return bytes;
-}
-
 std::string ThreadName() {
   char name[16];
   pthread_getname_np(pthread_self(), name, sizeof(name));
@@ -349,43 +342,8 @@ TEST_F(HostedEngine, WhoSignsOutAndLeavesInOneBreathHasSignedOut) {
   }
 }
 
-// What the service says to files and speech.
-struct UploadBegin {
-  std::string upload, media;
-  std::int64_t fragment = 0;
-};
-struct UploadEnd {
-  std::string checksum, media;
-};
-struct DownloadPart {
-  std::int64_t offset = 0;
-  nolm::idl::Unused number2;
-  std::string bytes;
-  std::int64_t total = 0;
-};
-struct StreamBegin {
-  std::string stream, server;
-  std::int32_t fragment = 0;
-};
-struct Sentence {
-  std::int32_t index = 0;
-  std::string text;
-  bool is_end = false;
-  std::int32_t extra_1 = 0, extra_2 = 0;
-  std::string stream;
-  bool is_last = false;
-  std::int32_t sequence = 0;
-};
-
 struct HostedJobs : HostedEngine {
   HostedJobs() {
-    service.SetAnswer("/r/FileUpload/pre", {Packed(UploadBegin{"upload", "media", 4})});
-    service.SetAnswer("/r/FileUpload/frag", {"\x80"});
-    service.SetAnswer("/r/FileUpload/ci", {Packed(UploadEnd{"sum", "media"})});
-    service.SetAnswer("/r/FileDown/get", {Packed(DownloadPart{0, {}, "hello", 5})});
-    service.SetAnswer("/r/RealTimeSpeechTranslate/pre", {Packed(StreamBegin{"S", "server", 4})});
-    service.SetAnswer("/r/RealTimeSpeechTranslate/frag", {"\x80"});
-    service.SetAnswer("/r/RealTimeSpeechTranslate/commit", {"\x80"});
     engine = Create();
     Start(*engine);
     manager = MakeUser(*engine, {"u", "d"}, {{"only_need_rpc", ""}});
@@ -412,7 +370,7 @@ struct HostedJobs : HostedEngine {
   std::string Upload(const std::string& name, const std::string& id = "") {
     nolm::ryx::FileUploadTask task;
     task.biz_type = "im";
-    task.content = "hello";
+    task.content = std::string(100'000, 'x');
     task.task_id = id;
     return files->Upload(
         task, Began(name), Progress(name),
@@ -440,34 +398,29 @@ struct HostedJobs : HostedEngine {
 
 TEST_F(HostedJobs, FilesAndSpeechArrive) {
   EXPECT_FALSE(Upload("up").empty());
-  EXPECT_EQ(journal.With("up ", 4), (Lines{"up begins on xoj.cb", "up 1: 4/5 on xoj.cb",
-                                           "up 2: 5/5 on xoj.cb", "up is media on xoj.cb"}));
+  EXPECT_EQ(journal.With("up ", 4), (Lines{"up begins on xoj.cb", "up 1: 65536/100000 on xoj.cb",
+                                           "up 2: 100000/100000 on xoj.cb", "up is media-1 on xoj.cb"}));
 
   nolm::ryx::FileDownloadTask task;
   task.biz_type = "im";
-  task.media_id = "media";
+  task.media_id = "media-1";
   task.task_id = "mine";
   task.result.target_file_ = data.path + "/file";
   EXPECT_EQ(files->Download(
                 task, Began("down"), Progress("down"),
                 [this](const auto& result) {
-                  journal.Add("down is " + nolm::base::ReadFile(result.target_file_).value_or("nothing"));
+                  const auto bytes = nolm::base::ReadFile(result.target_file_);
+                  journal.Add(bytes == std::string(100'000, 'x') ? "down is the same" : "down is another");
                 },
                 Fails("down")),
             "mine");
   EXPECT_EQ(journal.With("down ", 3),
-            (Lines{"down begins on xoj.cb", "down 1: 5/5 on xoj.cb", "down is hello"}));
+            (Lines{"down begins on xoj.cb", "down 1: 100000/100000 on xoj.cb", "down is the same"}));
 
   const std::string id = Speak("speech");
   speech->SendStreamData(id, "hello", 5, true);
-  service.WaitFor("/r/RealTimeSpeechTranslate/commit");
-  const std::string uri = "/s/biz/real_time_speech_translate";
-  service.Push("u", uri, Packed(Sentence{.index = 1, .text = "hel", .stream = "S", .sequence = 1}));
-  journal.With("hel ", 1);
-  service.Push("u", uri,
-               Packed(Sentence{.index = 1, .text = "hello", .stream = "S", .is_last = true, .sequence = 2}));
-  EXPECT_EQ(journal.With("speech ", 4), (Lines{"speech begins on xoj.cb", "speech says hel on xoj.cb",
-                                               "speech says hello on xoj.cb", "speech ends on xoj.cb"}));
+  EXPECT_EQ(journal.With("speech ", 3),
+            (Lines{"speech begins on xoj.cb", "speech says hello on xoj.cb", "speech ends on xoj.cb"}));
 }
 
 TEST_F(HostedJobs, HaveOneOutcomeEach) {

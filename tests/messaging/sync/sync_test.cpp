@@ -548,6 +548,35 @@ TEST_F(Sync, LivesOnWhenTheDiskFails) {
   heard.With("a 6", 1);  // though nothing more is pushed
 }
 
+TEST_F(Sync, HearsWhatCanBeHadOfADamagedStoreAndThenEveryPush) {
+  std::vector<SyncDataObject> waiting(100);
+  for (std::size_t i = 0; i < waiting.size(); ++i) {
+    waiting[i].biz_type = 70 + i % 2;
+    waiting[i].object_type = 70000;
+    waiting[i].data = Concat("old", i, std::string(i > 1 ? 200 : 0, '.'));
+  }
+  {
+    SyncPlusDatabaseImpl store(user.path, "");
+    ASSERT_EQ(store.Open(), 0);
+    ASSERT_TRUE(store.Put("synca", waiting));
+  }
+  const std::string file = user.path + "/database/sync.sqlite";
+  std::string bytes = nolm::base::ReadFile(file).value();
+  constexpr std::size_t kPage = 4096;
+  bytes.replace(bytes.find("old50") / kPage * kPage, kPage, kPage, 'x');
+  ASSERT_TRUE(nolm::base::ReplaceFile(file, bytes));
+
+  Add("a", 70, {70000});
+  Add("b", 71, {70000});
+  Session session(user.path, service, receivers);
+  for (int n = 1; n <= 3; ++n) EXPECT_EQ(service->Push(Make(n, n)).get(), 200);
+  heard.With("b old1", 1);
+  heard.With("a 3", 1);
+  std::string all;
+  for (const auto& line : heard.With("a ")) all += line.substr(1, 5);
+  EXPECT_EQ(all, " old0 1 2 3");
+}
+
 // The service has been told that nobody took it, but its handler is still at it.
 TEST_F(Sync, EndsNoSyncBeforeAHandlerIsThroughWithWhatCouldNotBeStored) {
   std::vector<Handler::Ack> kept;

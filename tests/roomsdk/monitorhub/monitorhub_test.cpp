@@ -21,7 +21,7 @@ namespace {
 constexpr MonitorhubEvent kLogin{437};
 
 MonitorhubReportConfig Config(const HttpServer& server, const std::string& id = "idA") {
-  return {2, {"http://" + server.address(), "p", "ls", {id, "sk", "tk", 0}}, 5};
+  return {2, {"http://" + server.address() + "/", "p", "ls", {id, "sk", "tk", 0}}, 5};
 }
 
 struct Sampler : MonitorhubHeartbeatCallback {
@@ -49,12 +49,12 @@ TEST(Telemetry, NewCredentialsReachTheTransportAfterARestart) {
   }
 }
 
-TEST(Telemetry, WebTrackingWantsNoSchemeEither) {
+TEST(Telemetry, WebTrackingWantsNoSchemeOrSlashEither) {
   HttpServer server;
   {
     MonitorhubModule module;
     module.InitMonitorhubModule();
-    module.SetConfig({1, {"https://" + server.address(), "p", "ls", {}}, 5});
+    module.SetConfig({1, {"https://" + server.address() + "/", "p", "ls", {}}, 5});
     module.ReportNormalEvent(kLogin, {}, 0, "");
   }
   EXPECT_EQ(server.Wait(1).size(), 1u);
