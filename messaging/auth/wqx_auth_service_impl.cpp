@@ -91,14 +91,16 @@ void WQXAuthServiceImpl::Initialize() {
   const std::string& uid = parts_.user.uid;
   const auto agent = this->agent();
   WQXAuthTokenExpiredReason reason;
-  const auto token = cache_.GetAuthToken(parts_.user, &reason);
+  const auto kept = cache_.GetAuthToken(parts_.user, &reason);
+  const WQXAuthToken token = parts_.side->BeginWith(kept.value_or(WQXAuthToken()));
+  const bool has_token = !token.accessToken.empty();
   {
     std::lock_guard lock(mutex_);
-    expired_reason_ = reason;
-    if (token) token_ = *token;
+    expired_reason_ = has_token ? 0 : reason;
+    token_ = token;
   }
-  is_local_login_ = token.has_value();
-  Log(kInfo, "[auth]is_local_login_=", token ? "true" : "false", ", uid=", uid);
+  is_local_login_ = has_token;
+  Log(kInfo, "[auth]is_local_login_=", has_token ? "true" : "false", ", uid=", uid);
 
   SetLoginEnabled(false);
   agent->set_delegate(shared_from_this());
@@ -188,6 +190,7 @@ void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& toke
   token_ = token;
   expired_reason_ = 0;
   lock.unlock();
+  parts_.side->OnNewTokens(token);
   Log(kInfo, "[auth]LoginWithToken, set access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
   CheckAuth(sign_in, done);

@@ -44,6 +44,11 @@ class UserSide : public WQXAuthListener {
   virtual void RefreshTokens(WQXAuthTokenExpiredReason reason, Reply reply) {
     GetTokens(reason, std::move(reply));
   }
+  /// The tokens to begin a sign-in with, or none: `kept` are those that the backend has from an earlier one,
+  /// and the user may bring better ones along from another backend.
+  virtual WQXAuthToken BeginWith(const WQXAuthToken& kept) { return kept; }
+  /// The backend goes on with these, which the service has given it.
+  virtual void OnNewTokens(const WQXAuthToken& /*tokens*/) {}
   virtual std::map<std::string, std::string> GetRegHeaders() = 0;  // of all modules
   /// Asked anew for every push. Nothing when it is closed.
   virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;

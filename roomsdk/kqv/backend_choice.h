@@ -33,41 +33,61 @@ class Turns {
   /// Due whenever a user may have got further or been thrown back.
   Next Look(SignIn furthest, Clock::time_point now) {
     const SignIn before = std::exchange(furthest_, furthest);
-    if (before != SignIn::kTries) turn_begin_ = now;
-    if (before == SignIn::kUnwanted || before == SignIn::kIn) {
-      begin_ = now;
-      turns_ = 0;
+    const Clock::duration passed = now - std::exchange(last_look_, now);
+    // Only time in which somebody tries uses up a turn. Who signs out pauses it, since he may do so for the
+    // very reason that he doesn't get in.
+    if (before == SignIn::kTries) {
+      turn_ += passed;
+      in_vain_ += passed;
     }
-    if (furthest == SignIn::kIn) was_in_ = true;
+    signed_out_ = before == SignIn::kUnwanted ? signed_out_ + passed : Clock::duration();
+    // Somebody was in, or nobody wants in any more: all begins anew.
+    if (before == SignIn::kIn || signed_out_ >= options_.login_limit) {
+      turn_ = in_vain_ = {};
+      turns_ = 0;
+      was_in_ = before == SignIn::kIn;
+      renewed_ = false;
+    }
     if (furthest != SignIn::kTries) return {};
 
     // A road that has let somebody in keeps its users for as long as their requests wait. Each round makes
     // the next one twice as long, so that a night without a network costs no battery.
     const auto first = was_in_ ? options_.request_limit : options_.login_limit;
     const auto length = std::min(first * (1 << std::min(turns_ / 2, 20)), options_.longest_turn);
-    const Clock::duration left = turn_begin_ + length - now, in_vain = now - begin_;
-    const bool over = left <= left.zero(), early = in_vain < options_.request_limit;
+    const Clock::duration left = length - turn_;
+    const bool over = left <= left.zero(), early = in_vain_ < options_.request_limit;
     return {.change = over,
-            .discover = over || (early && in_vain >= options_.login_limit),
+            .discover = over || (early && in_vain_ >= options_.login_limit),
             .wait = early ? std::min<Clock::duration>(left, options_.login_limit) : left};
   }
 
   /// The turn is over. `changed`: the other road is in use now. Else that one has had its turn too.
   void End(bool changed, Clock::time_point now) {
-    turn_begin_ = now;
+    last_look_ = now;
+    turn_ = {};
     turns_ += changed ? 1 : 2;
     if (changed) was_in_ = false;
+    renewed_ = false;
   }
 
-  /// What was in vain until now may not be so any more: turns are short again.
-  void BeginAnew() { furthest_ = SignIn::kUnwanted; }
+  /// What was in vain until now may not be so any more: this turn begins again, and turns are short. Once in
+  /// each, or a network that comes and goes would keep everybody on a road that leads nowhere.
+  void BeginAnew(Clock::time_point now) {
+    if (std::exchange(renewed_, true)) return;
+    last_look_ = now;
+    turn_ = in_vain_ = {};
+    turns_ = 0;
+  }
 
  private:
   const EngineOptions& options_;
   SignIn furthest_ = SignIn::kUnwanted;
-  Clock::time_point begin_, turn_begin_;  // since when somebody has been trying: at all, and in this turn
-  int turns_ = 0;                         // that are over since then
-  bool was_in_ = false;                   // somebody, over the road in use
+  Clock::time_point last_look_;
+  Clock::duration turn_{}, in_vain_{};  // for how long somebody has been trying: in this turn, and at all
+  Clock::duration signed_out_{};        // everybody, since the last who wanted in
+  int turns_ = 0;                       // that are over since somebody began to try
+  bool was_in_ = false;                 // somebody, over the road in use
+  bool renewed_ = false;                // this turn
 };
 
 }  // namespace tessmar::kqv

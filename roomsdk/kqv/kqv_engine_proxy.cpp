@@ -300,6 +300,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     if (started_) {
       done.Fail(kErrorKQVEngineAlreadyStarted);
     } else if (!cachedb::LocalStore::Init(settings.data_path)) {
+      Log(zunaloop::kError, "[KQVEngineProxy] DB INIT FAIL, data_path=", settings.data_path);
       done.Fail(kErrorKQVManagerDBInitFail);
     } else {
       started_ = true;
@@ -388,7 +389,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
 
   awaitable<void> ChooseBackend() {
     while (!endpoints_) co_await choose_.Wait();
-    type_ = endpoints_->meta.empty() ? KqvEngineType::kMessaging : KqvEngineType::kRoom;
+    const bool room = !endpoints_->meta.empty() || !HasServer(KqvEngineType::kMessaging);
+    type_ = room ? KqvEngineType::kRoom : KqvEngineType::kMessaging;
     if (!options_.backends.contains(type_)) type_ = TypeAfter(type_);
     for (std::size_t tries = 1; !co_await StartBackend(type_); ++tries) {
       type_ = TypeAfter(type_);
@@ -404,7 +406,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       }
       const KqvEngineType other = TypeAfter(type_);
       bool changed = false;
-      if (other != type_) changed = co_await StartBackend(other);
+      if (other != type_ && HasServer(other)) changed = co_await StartBackend(other);
       turns_.End(changed, Clock::now());
     }
   }
@@ -415,8 +417,14 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     return (next == options_.backends.end() ? options_.backends.begin() : next)->first;
   }
 
+  /// Whether discovery or the deployment names one. The names that a deployment has by itself reach nobody.
+  bool HasServer(KqvEngineType type) const {
+    const std::string host = SplitAddress(SettingsFor(type).servers.front()).first;
+    return !host.empty() && !host.ends_with(".halvern.invalid");
+  }
+
   Turns::Next Look() {
-    if (turns_begin_anew_.exchange(false)) turns_.BeginAnew();
+    if (turns_begin_anew_.exchange(false)) turns_.BeginAnew(Clock::now());
     if (backend_->filter->TakeAuthedSeen()) {  // who got in may have been thrown back since
       turns_.Look(SignIn::kIn, Clock::now());
       complaints_.clear();
@@ -427,7 +435,12 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
       furthest =
           std::max(furthest, std::min(user->manager->sign_in(), moves ? SignIn::kHeldUp : SignIn::kIn));
     }
-    return turns_.Look(furthest, Clock::now());
+    const bool out = furthest == SignIn::kHeldUp || furthest == SignIn::kTries;
+    if (!out || HasServer(type_)) return turns_.Look(furthest, Clock::now());
+    // A road that leads nowhere has no turn: it gives way to one that has a server, or waits for the first.
+    turns_.Look(SignIn::kHeldUp, Clock::now());
+    const bool gives_way = HasServer(TypeAfter(type_)) && Clock::now() >= next_start_;
+    return {.change = gives_way, .discover = true, .wait = options_.login_limit};
   }
 
   // Whether it is in use now. It starts before the one in use is let go: one that can't start cuts nobody
@@ -446,6 +459,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     const std::optional<WQXError> error = co_await answer.Wait(options_.create_limit);
     if (!error || error->code != 0) {
       Complain(error ? Describe("a backend doesn't start", *error) : "a backend doesn't answer its start");
+      next_start_ = Clock::now() + options_.login_limit;
       co_return false;
     }
     if (backend_ && !backend_->filter->DisableListenerIfNotAuthed()) co_return false;
@@ -676,6 +690,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   std::optional<EndpointList> endpoints_;  // once they are known, or known to be none
   std::shared_ptr<Running> backend_;       // the one in use
   Turns turns_{options_};
+  Clock::time_point next_start_;      // after one that failed; the end of a turn needn't wait for it
   std::set<std::string> complaints_;  // since somebody got in last
 };
 

@@ -37,8 +37,9 @@ bool AuthListenerFilter::DisableListenerIfNotAuthed() {
 
 class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_shared_from_this<Side> {
  public:
-  Side(std::weak_ptr<KQVManagerProxy> manager, std::shared_ptr<AuthListenerFilter> filter)
-      : manager_(std::move(manager)), filter_(std::move(filter)) {}
+  Side(std::weak_ptr<KQVManagerProxy> manager, std::shared_ptr<AuthListenerFilter> filter,
+       std::shared_ptr<KnownTokens> known)
+      : manager_(std::move(manager)), filter_(std::move(filter)), known_(std::move(known)) {}
 
   void Close(bool moves = false) {
     moves_ = moves;
@@ -55,7 +56,11 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
     const bool authed = status == WQXConnectionStatus::CsAuthed;
     if (closed_ || !filter_->Admit(authed)) return;
     status_ = status;
-    if (authed) tokens_ = Tokens::kNotAsked;
+    if (authed) {
+      tokens_ = Tokens::kNotAsked;
+      std::lock_guard lock(known_->mutex);
+      known_->good = !known_->last.accessToken.empty();
+    }
     if (authed || status == WQXConnectionStatus::CsUnconnected) Wake();
     Tell([status](WQXAuthListener& listener) { listener.OnConnectionStatusChanged(status); });
   }
@@ -79,7 +84,25 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
     Pass([&cookie](WQXAuthListener& listener) { listener.OnMainServerCookieRefresh(cookie); });
   }
 
+  wqx::WQXAuthToken BeginWith(const wqx::WQXAuthToken& kept) override {
+    std::lock_guard lock(known_->mutex);
+    if (!known_->good && !kept.accessToken.empty()) known_->last = kept;
+    tried_ = known_->last.accessToken;
+    return known_->last;
+  }
+  void OnNewTokens(const wqx::WQXAuthToken& tokens) override {
+    std::lock_guard lock(known_->mutex);
+    known_->last = tokens;
+    known_->good = true;
+    tried_ = tokens.accessToken;
+  }
   void GetTokens(wqx::WQXAuthTokenExpiredReason reason, Reply reply) override {
+    std::unique_lock lock(known_->mutex);
+    const wqx::WQXAuthToken last = known_->last;
+    const bool untried = last.accessToken != tried_;
+    lock.unlock();
+    // They came for the backend before, when the user had left it.
+    if (untried && !closed_) return Answer(shared_from_this(), std::move(reply)).OnSuccess(last);
     auto before = Tokens::kNotAsked;
     if (tokens_.compare_exchange_strong(before, Tokens::kOwed)) Wake();
     RefreshTokens(reason, std::move(reply));
@@ -115,15 +138,28 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
   struct Answer final : wqx::WQXAuthTokenGotCallback {
     Answer(std::shared_ptr<Side> side, Reply reply) : side(std::move(side)), backend(std::move(reply)) {}
     void OnSuccess(const wqx::WQXAuthToken& token) override {
-      if (!token.accessToken.empty() && side->tokens_.exchange(Tokens::kGiven) == Tokens::kOwed) side->Wake();
+      if (!token.accessToken.empty()) side->OnNewTokens(token);
+      side->OnAnswer();
       backend.OnSuccess(token);
     }
-    void OnFailure(std::int32_t code, const std::string& reason) override { backend.OnFailure(code, reason); }
+    void OnFailure(std::int32_t code, const std::string& reason) override {
+      side->OnAnswer();
+      backend.OnFailure(code, reason);
+    }
 
     const std::shared_ptr<Side> side;
     wqx::AuthTokenGotCallback backend;
   };
 
+  // Whoever has tokens that this backend refuses may get in over another one, though the application has no
+  // new ones.
+  void OnAnswer() {
+    std::unique_lock lock(known_->mutex);
+    const bool has_some = !known_->last.accessToken.empty();
+    lock.unlock();
+    auto before = Tokens::kOwed;
+    if (has_some && tokens_.compare_exchange_strong(before, Tokens::kGiven)) Wake();
+  }
   void Wake() {
     if (const auto manager = manager_.lock()) manager->wanted_();
   }
@@ -142,6 +178,8 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
 
   const std::weak_ptr<KQVManagerProxy> manager_;
   const std::shared_ptr<AuthListenerFilter> filter_;
+  const std::shared_ptr<KnownTokens> known_;
+  std::string tried_;  // the access token that this backend has had last; with the lock of the known ones
   std::atomic<bool> closed_ = false, moves_ = false;
   std::atomic<Tokens> tokens_ = Tokens::kNotAsked;  // since the user was in last
   std::atomic<WQXConnectionStatus> status_ = WQXConnectionStatus::CsUnconnected;
@@ -167,9 +205,8 @@ KQVManagerProxy::Ended KQVManagerProxy::TakeEnded() {
 }
 
 std::shared_ptr<wqx::UserSide> KQVManagerProxy::Open(std::shared_ptr<AuthListenerFilter> filter) {
-  const auto side = std::make_shared<Side>(weak_from_this(), std::move(filter));
   std::lock_guard lock(mutex_);
-  return side_ = side;
+  return side_ = std::make_shared<Side>(weak_from_this(), std::move(filter), known_);
 }
 
 void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
@@ -184,6 +221,7 @@ void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
 void KQVManagerProxy::LeaveCarrier() {
   if (side_) side_->Close();  // a sign-in that follows at once hears nothing of this one's end
   side_ = nullptr;
+  known_ = std::make_shared<KnownTokens>();
   if (carrier_) signed_out_ = std::exchange(carrier_, nullptr);
 }
 
@@ -242,6 +280,7 @@ void KQVManagerProxy::OnKickedOut() {
   {
     std::lock_guard lock(mutex_);
     ended_.kicked_out = kicked_out_ = true;
+    known_ = std::make_shared<KnownTokens>();
   }
   wanted_();
 }

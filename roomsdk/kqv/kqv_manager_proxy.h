@@ -105,6 +105,13 @@ class KQVManagerProxy final : public KQVManagerEx,
 
  private:
   class Side;
+  /// What the user signs in with, on whichever backend. Each sign-in has its own: late answers to an earlier
+  /// one change nothing.
+  struct KnownTokens {
+    std::mutex mutex;
+    wqx::WQXAuthToken last;
+    bool good = false;  // the user was given them or has got in with them; else a backend has kept them
+  };
 
   /// None while the user is on no backend, or isn't wanted there any more.
   std::shared_ptr<wqx::BackendUser> SignedIn();
@@ -125,6 +132,7 @@ class KQVManagerProxy final : public KQVManagerEx,
   bool login_ = false;  // the application wants it
   bool forgotten_ = false, kicked_out_ = false;
   Ended ended_;
+  std::shared_ptr<KnownTokens> known_ = std::make_shared<KnownTokens>();
   std::shared_ptr<Side> side_;
   std::shared_ptr<wqx::BackendUser> carrier_;
   std::shared_ptr<wqx::BackendUser> signed_out_;  // has been the carrier, and is to leave its backend

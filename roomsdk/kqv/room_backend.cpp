@@ -60,21 +60,21 @@ void WriteTokens(CachedTokens tokens) {
   store->Set(CacheKey(tokens.uid), text + "\n");
 }
 
-// Tokens that are too old, or were made for another app or environment, are deleted.
-std::optional<wqx::WQXAuthToken> ReadTokens(const wqx::Settings& settings, const std::string& uid) {
+// None without any. Tokens that are too old, or were made for another app or environment, are deleted.
+wqx::WQXAuthToken ReadTokens(const wqx::Settings& settings, const std::string& uid) {
   constexpr std::int64_t kDay = 86'400'000;
   const auto store = cachedb::LocalStore::GetInstance();
   std::string text;
-  if (!store || !store->Get(CacheKey(uid), &text)) return std::nullopt;
+  if (!store || !store->Get(CacheKey(uid), &text)) return {};
   const CachedTokens wanted = Stamp(settings, uid);
   CachedTokens tokens;
   std::int64_t date = 0;
   if (nolm::idl::FromJsonString(text, &tokens) && nolm::base::ParseInt(tokens.date, &date) && date > 0 &&
       date <= Now() && Now() - date <= kDay && tokens.appId == wanted.appId &&
       tokens.envType == wanted.envType && tokens.deviceType == wanted.deviceType)
-    return wqx::WQXAuthToken{tokens.authToken, tokens.refreshToken};
+    return {tokens.authToken, tokens.refreshToken};
   store->Delete(CacheKey(uid));
-  return std::nullopt;
+  return {};
 }
 
 ErrorResult LocalError(std::int32_t status, const char* code, const char* reason) {
@@ -175,7 +175,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
   void OnKickout(const std::string& message);
   void GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
                 tanvel_client::TanvelLink::TokenFailure on_failure);
-  void KeepTokens(CachedTokens tokens);
+  void KeepTokens(CachedTokens stamp, const wqx::WQXAuthToken& token);
   void ForgetTokens();
 
   const wqx::WQXUserId id_;
@@ -187,7 +187,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
   bool lacks_tokens_ = false;                  // the link can't go on without; on its callback thread
   std::mutex tokens_mutex_;
   bool logs_in_ = false;
-  bool signed_out_ = false;  // or kicked out
+  bool over_ = false;  // signed out, kicked out or gone
   tanvel_client::TanvelLink link_;
 };
 
@@ -219,13 +219,15 @@ void RoomUser::Login() {
   bool again;  // the link goes on trying by itself, and only asks for tokens if it has none
   {
     std::lock_guard lock(tokens_mutex_);
-    if (signed_out_) return;
+    if (over_) return;
     again = std::exchange(logs_in_, true);
   }
   if (!again) {
     local_login_due_ = true;
-    if (const auto tokens = ReadTokens(settings, id_.uid))
-      link_.UpdateAuthToken(tokens->accessToken, tokens->refreshToken);
+    const wqx::WQXAuthToken kept = ReadTokens(settings, id_.uid);
+    const wqx::WQXAuthToken token = side_->BeginWith(kept);
+    link_.UpdateAuthToken(token.accessToken, token.refreshToken);
+    if (token.accessToken != kept.accessToken) KeepTokens(Stamp(settings, id_.uid), token);
   }
   link_.Login({.ca_list = ssl_helper::GetDefaultCAList(),
                .next_server =
@@ -249,6 +251,10 @@ void RoomUser::Logout(wqx::Done done) {
 }
 
 void RoomUser::End(wqx::Done done) {
+  {
+    std::lock_guard lock(tokens_mutex_);
+    over_ = true;  // by the time of a late answer the user may have signed out elsewhere
+  }
   link_.Logout();  // at once, and requests on their way hear of that, not of a time-out
   ending_->Post([self = shared_from_this(), done] {
     self->link_.Stop();
@@ -276,10 +282,7 @@ void RoomUser::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
   constexpr wqx::WQXAuthTokenExpiredReason kNeeded = 1;
   const auto got = [weak = weak_from_this(), stamp = Stamp(settings_->Get(), id_.uid),
                     on_success = std::move(on_success)](const wqx::WQXAuthToken& token) {
-    CachedTokens tokens = stamp;
-    tokens.authToken = token.accessToken;
-    tokens.refreshToken = token.refreshToken;
-    if (const auto self = weak.lock()) self->KeepTokens(std::move(tokens));
+    if (const auto self = weak.lock()) self->KeepTokens(stamp, token);
     on_success(token.accessToken, token.refreshToken);
   };
   const auto ask = lacks_tokens_ ? &wqx::UserSide::GetTokens : &wqx::UserSide::RefreshTokens;
@@ -287,15 +290,17 @@ void RoomUser::GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
 }
 
 // The lock keeps a late answer from bringing back what a sign-out has deleted.
-void RoomUser::KeepTokens(CachedTokens tokens) {
+void RoomUser::KeepTokens(CachedTokens stamp, const wqx::WQXAuthToken& token) {
+  stamp.authToken = token.accessToken;
+  stamp.refreshToken = token.refreshToken;
   std::lock_guard lock(tokens_mutex_);
-  if (!signed_out_ && !tokens.authToken.empty()) WriteTokens(std::move(tokens));
+  if (!over_ && !token.accessToken.empty()) WriteTokens(std::move(stamp));
 }
 
 void RoomUser::ForgetTokens() {
   link_.UpdateAuthToken({}, {});
   std::lock_guard lock(tokens_mutex_);
-  signed_out_ = true;
+  over_ = true;
   RoomBackend::ForgetTokens(settings_->Get(), id_);
 }
 

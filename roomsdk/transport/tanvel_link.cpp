@@ -454,13 +454,16 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   }
 
   /// For as long as it is let. An owner who has none is asked ever less often; another login tells that there
-  /// may be some now.
+  /// may be some now, but only one in each pause is believed at once: it may be the answer to the question.
   awaitable<void> AskForTokens() {
     const TanvelLinkParam& param = owner_->param;
     login_again_ = {};
     for (auto pause = param.token_retry_pause;;) {
       co_await FetchToken(param.token_fetch_timeout);
-      const bool again = co_await login_again_.Wait(pause);
+      const auto end = TimerClock::now() + pause;
+      co_await SleepUntil(std::min(end, next_login_again_));
+      const bool again = co_await login_again_.Wait(end - TimerClock::now());
+      if (again) next_login_again_ = TimerClock::now() + param.token_retry_pause;
       pause = again ? param.token_retry_pause : std::min(2 * pause, param.max_token_retry_pause);
     }
   }
@@ -680,7 +683,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
   TimerClock::time_point last_paced_ = TimerClock::now() - std::chrono::hours(1);
-  bool got_in_ = false;  // over the connection before
+  TimerClock::time_point next_login_again_;  // that skips a pause
+  bool got_in_ = false;                      // over the connection before
   Connection* conn_ = nullptr;
   std::string sent_token_;  // with the last registration
   bool refused_ = false;

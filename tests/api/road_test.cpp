@@ -28,6 +28,12 @@ class Roads : public ApiTest {
     auto deployment = service.deployment();
     deployment.longlink_address = "tls://127.0.0.1:1";  // nobody is there
     SetDeployment(deployment);
+    MakeEngine();
+  }
+  ~Roads() override { engine.release(); }  // before the long link's service
+
+  /// The one that the host gets at its next start.
+  static void MakeEngine() {
     tessmar::kqv::EngineOptions options;
     for (auto* const time : {&options.login_limit, &options.request_limit, &options.longest_turn})
       *time /= kFaster;
@@ -37,11 +43,8 @@ class Roads : public ApiTest {
           tanvel_client::TanvelLinkParam{.min_reconnect_interval = real.min_reconnect_interval / kFaster,
                                          .token_fetch_timeout = real.token_fetch_timeout / kFaster});
     };
-    // The host gets the engine that there is.
     tessmar::kqv::CreateKQVEngine(KqvEngineType::kRoom, options);
   }
-  ~Roads() override { engine.release(); }  // before the long link's service
-
   static void Pass(std::chrono::milliseconds time) { std::this_thread::sleep_for(time / kFaster); }
   static KqvEngineType Road() { return tessmar::kqv::KQVEngine::GetEngineType(); }
   static void WaitForRoad(KqvEngineType type) {
@@ -149,6 +152,54 @@ TEST_F(Roads, UserIsInOnOneAndOnlyTheOtherStaysOpen) {
   GetIn(75s, 3);
   EXPECT_EQ(Road(), KqvEngineType::kRoom);
   EXPECT_EQ(outcomes.With("", 2), std::vector<std::string>(2, "(100004,Request Fail)"));
+}
+
+// The host is asked for the tokens of the last one only.
+TEST_F(Roads, EverybodyTakesHisTokensAlong) {
+  const std::vector<std::string> users{"alice", "bob"};
+  const auto both_get_in = [&](KqvEngineType road) {
+    const auto begin = Clock::now();
+    const auto in = [&](const std::string& user) { return engine.isLogined(user); };
+    while (Road() != road || !std::all_of(users.begin(), users.end(), in)) {
+      ASSERT_LT(Clock::now() - begin, 25s);
+      std::this_thread::sleep_for(1ms);
+    }
+  };
+  host = std::make_shared<HostWithTokens>([this](const auto& reply) {
+    const std::string token = engine.userID() + "'s token";
+    reply({token, token + " for others"});
+  });
+  engine.setDelegate(host);
+  LoginToBoth();
+  for (const std::string& user : users) {
+    service.SetToken(user, user + "'s token");
+    long_link->SetTokens(user, user + "'s token", user + "'s token for others");
+  }
+  Login("bob");
+  engine.release();
+
+  // From now on the host has none. First they are in the room link's store, then the long link refreshes
+  // them.
+  host = std::make_shared<HostWithTokens>([](const auto& reply) { reply({}); });
+  engine.setDelegate(host);
+  MakeEngine();
+  Start();
+  for (const std::string& user : users) engine.loginWithUserID(user);
+  both_get_in(KqvEngineType::kRoom);
+  service.Disturb("/reg", Reply::kLose, INT_MAX);
+  service.DropConnections();
+  both_get_in(KqvEngineType::kMessaging);
+  for (const std::string& user : users) {
+    long_link->SetTokens(user, "a newer one", user + "'s token for others");
+    long_link->DropConnections();
+    while (long_link->access_token(user) == "a newer one") std::this_thread::sleep_for(1ms);
+    service.SetToken(user, long_link->access_token(user));
+  }
+  both_get_in(KqvEngineType::kMessaging);
+  service.Disturb("/reg", Reply::kLose, 0);
+  long_link->Listen(false);
+  both_get_in(KqvEngineType::kRoom);
+  EXPECT_EQ(host->requests, 0);
 }
 
 TEST_F(Roads, HostTakesItsTimeForTokens) {

@@ -2,12 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <filesystem>
 #include <future>
 #include <thread>
 
 #include "messaging/loop/log_message.h"
 #include "nolm/base/deployment.h"
+#include "nolm/base/file.h"
 #include "nolm/ryx/network_service.h"
 #include "platform/queue.h"
 #include "roomsdk/cachedb/localstore.h"
@@ -160,7 +160,11 @@ struct Echo {
 
 class Engine : public testing::Test {
  protected:
-  Engine() { nolm::base::SetDeployment(service_.deployment()); }
+  Engine() {
+    auto deployment = service_.deployment();
+    deployment.longlink_address = "tls://127.0.0.1:1";  // a road that nobody has built would have no turn
+    nolm::base::SetDeployment(deployment);
+  }
   ~Engine() override {
     KQVEngine::ReleaseKQVEngine();
     zunaloop::SetLogSettings({});
@@ -535,6 +539,44 @@ TEST_F(Engine, StaysWhereItIsWhenTheOtherBackendCannotStart) {
   EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kRoom);
 }
 
+// Discovery alone names servers here, as in most applications.
+TEST_F(Engine, GivesNoTurnToARoadThatNobodyHasBuilt) {
+  nolm::base::Deployment deployment;
+  deployment.discovery_host = service_.host();
+  deployment.discovery_port = service_.port();
+  deployment.roots = {service_.ca()};
+  nolm::base::SetDeployment(deployment);
+  service_.RefuseRegistrations(401, 100000);
+  const std::string room =
+      nolm::base::Concat(R"({"type":"meta","endpoint":")", service_.host(), ":", service_.port(), "\"}");
+  const std::string other = R"({"type":"x","endpoint":"other.invalid:7000"})";
+  const auto list = [](const std::string& servers) {
+    return room_service::Answer{R"({"success":true,"result":[)" + servers + "]}"};
+  };
+  EngineOptions options;
+  options.login_limit = 50ms;
+  options.backends[KqvEngineType::kMessaging].make = [this] {
+    return std::make_shared<FakeBackend>(journal_);
+  };
+  const struct {
+    room_service::Answer before, then;
+  } cases[] = {{{"", 503}, list(other)}, {list(room), list(room + "," + other)}};
+  for (const auto& [before, then] : cases) {
+    service_.SetDiscoveryAnswer(before);
+    const auto asked = service_.Received("/cluster/getEndpoint").size();
+    Manager(*Started(options), "ann")->GetAuthService()->Login();
+    ASSERT_GE(service_.WaitFor("/cluster/getEndpoint", asked + 10).size(), asked + 10);
+    EXPECT_EQ(KQVEngine::GetEngineType(), KqvEngineType::kRoom);
+    EXPECT_EQ(journal_.Count("fake: login"), 0u);
+    service_.SetDiscoveryAnswer(then);
+    EXPECT_TRUE(journal_.WaitFor("fake: login"));
+    KQVEngine::ReleaseKQVEngine();
+    journal_.Clear();
+    std::filesystem::remove_all(data_.path);  // with the servers that it names
+    std::filesystem::create_directory(data_.path);
+  }
+}
+
 // When nobody has got in for long, a backend keeps its turn for long too, unless there is news.
 TEST_F(Engine, TriesBothBackendsQuicklyInAnotherNetwork) {
   const auto make = [this] {
@@ -858,7 +900,7 @@ TEST_F(Engine, MayRunUntilTheProcessEnds) {
   const auto exit_during_login = [this] {
     const auto engine = Started();
     Manager(*engine, "ann")->GetAuthService()->Login();
-    std::filesystem::remove_all(data_.path);
+    nolm::base::RemoveTree(data_.path);
     last_moments = 300ms;
     std::exit(HasFailure());
   };

@@ -1,10 +1,12 @@
 // The texts that the engine makes and reads.
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <map>
 
 #include "roomsdk/kqv/backend_choice.h"
 #include "roomsdk/kqv/endpoint_list.h"
+#include "roomsdk/kqv/kqv_manager_proxy.h"
 #include "roomsdk/kqv/kqv_setting_service_impl.h"
 #include "roomsdk/kqv/room_backend.h"
 
@@ -129,15 +131,70 @@ TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {
   EXPECT_FALSE(EndpointJsonSetKeyInfo(deep, info, &entry));
 }
 
+/// What a user of two backends signs in with.
+TEST(UserTokens, GoAlongUntilTheUserSignsOut) {
+  const auto settings = std::make_shared<KQVSettingServiceImpl>(wqx::Settings(), [] {});
+  std::vector<std::shared_ptr<wqx::WQXAuthTokenGotCallback>> asked;
+  settings->SetAuthTokenCallback([&](const auto&, const auto& answer, int) { asked.push_back(answer); });
+  const auto user = std::make_shared<KQVManagerProxy>(wqx::WQXUserId{"ann", "app"},
+                                                      SharedByUsers{settings, nullptr, {}}, [] {});
+  const auto filter = std::make_shared<AuthListenerFilter>();
+  const auto enter = [&](const char* kept) {
+    user->Unbind(true);
+    const auto side = user->Open(filter);
+    return std::pair(side, side->BeginWith({kept, ""}).accessToken);
+  };
+  std::string got;
+  const auto ask = [&](const auto& side) {
+    got.clear();
+    side->GetTokens(1, {[&](const wqx::WQXAuthToken& token) { got = token.accessToken; }, nullptr, {}});
+  };
+
+  user->Login();
+  EXPECT_EQ(enter("of the first").second, "of the first");
+  EXPECT_EQ(enter("of the second").second, "of the second");
+  const auto [first, same] = enter("");
+  EXPECT_EQ(same, "of the second");
+  first->OnConnectionStatusChanged(wqx::WQXConnectionStatus::CsAuthed);
+  const auto [second, good] = enter("of the second, and older");
+  EXPECT_EQ(good, "of the second");
+
+  ask(second);  // it refuses them
+  EXPECT_EQ(user->sign_in(), SignIn::kHeldUp);
+  const auto [third, tried] = enter("");
+  asked.at(0)->OnSuccess({"late", ""});
+  ask(third);
+  EXPECT_EQ(got, "late");
+  ask(third);
+  ASSERT_EQ(asked.size(), 2u) << "the application is asked for others";
+  EXPECT_EQ(user->sign_in(), SignIn::kHeldUp);
+  asked[1]->OnFailure(1, "none");
+  EXPECT_EQ(user->sign_in(), SignIn::kTries) << "with the next backend";
+  third->OnNewTokens({"refreshed", ""});
+  const auto [fourth, refreshed] = enter("");
+  EXPECT_EQ(refreshed, "refreshed");
+
+  ask(fourth);
+  fourth->OnKickout("bye");
+  asked.at(2)->OnSuccess({"too late", ""});
+  user->Login();
+  EXPECT_EQ(enter("").second, "");
+  user->Open(filter)->OnNewTokens({"new", ""});
+  user->Logout(nullptr, nullptr);
+  user->Login();
+  EXPECT_EQ(enter("").second, "");
+}
+
 /// Seven minutes of users who get further, or are thrown back, at given seconds.
 struct SevenMinutes {
-  explicit SevenMinutes(const std::map<int, SignIn>& users, bool other_starts = true,
-                        int another_network = -1) {
+  explicit SevenMinutes(
+      const std::map<int, SignIn>& users, bool other_starts = true,
+      const std::function<bool(int)>& another_network = [](int) { return false; }) {
     const EngineOptions options;
     Turns turns(options);
     for (int second = 0; second < 420; ++second) {
       const Turns::Clock::time_point now{std::chrono::seconds(second)};
-      if (second == another_network) turns.BeginAnew();
+      if (another_network(second)) turns.BeginAnew(now);
       const auto next = turns.Look(std::prev(users.upper_bound(second))->second, now);
       if (next.discover && (questions.empty() || second >= questions.back() + 10))
         questions.push_back(second);
@@ -157,26 +214,36 @@ TEST(BackendChoice, GivesRoadsTheirTurnsWhileNobodyGetsIn) {
     std::map<int, SignIn> users;
     Seconds changes;
   } cases[] = {
-      {"nobody gets in", {{0, kTries}}, {10, 20, 40, 60, 100, 140, 220, 300}},
+      {"nobody gets in", {{0, kTries}}, {10, 20, 40, 60, 100, 140, 200, 260, 320, 380}},
       {"somebody is in", {{0, kTries}, {9, kIn}}, {}},
-      {"somebody was in", {{0, kIn}, {100, kTries}}, {160, 170, 190, 210, 250, 290, 370}},
+      {"somebody was in", {{0, kIn}, {100, kTries}}, {160, 170, 190, 210, 250, 290, 350, 410}},
       {"somebody is in now and then", {{0, kIn}, {5, kTries}, {64, kIn}, {65, kTries}, {124, kIn}}, {}},
       {"nobody wants in for long", {{0, kTries}, {9, kUnwanted}, {50, kTries}, {59, kUnwanted}}, {}},
       {"somebody gives up and comes back",
        {{0, kTries}, {65, kUnwanted}, {200, kTries}, {225, kIn}},
        {10, 20, 40, 60, 210, 220}},
+      {"somebody signs out and in again because he doesn't get in",
+       {{0, kTries},
+        {8, kUnwanted},
+        {9, kTries},
+        {17, kUnwanted},
+        {18, kTries},
+        {26, kUnwanted},
+        {27, kTries}},
+       {11, 22, 43, 63, 103, 143, 203, 263, 323, 383}},
       {"the application owes tokens", {{0, kHeldUp}, {300, kTries}}, {310, 320, 340, 360, 400}},
       {"it owes them again",
        {{0, kTries}, {15, kHeldUp}, {30, kTries}},
-       {10, 40, 60, 80, 120, 160, 240, 320}},
+       {10, 35, 55, 75, 115, 155, 215, 275, 335, 395}},
   };
   for (const auto& [what, users, changes] : cases) EXPECT_EQ(SevenMinutes(users).changes, changes) << what;
 
   const std::map<int, SignIn> in_vain{{0, kTries}};
-  EXPECT_EQ(SevenMinutes(in_vain).questions, Seconds({10, 20, 30, 40, 50, 60, 100, 140, 220, 300}));
-  EXPECT_EQ(SevenMinutes(in_vain, false).changes, Seconds({10, 30, 70, 150, 310}));
-  EXPECT_EQ(SevenMinutes(in_vain, true, 230).changes,
-            Seconds({10, 20, 40, 60, 100, 140, 220, 240, 250, 270, 290, 330, 370}));
+  EXPECT_EQ(SevenMinutes(in_vain).questions, Seconds({10, 20, 30, 40, 50, 60, 100, 140, 200, 260, 320, 380}));
+  EXPECT_EQ(SevenMinutes(in_vain, false).changes, Seconds({10, 30, 70, 130, 190, 250, 310, 370}));
+  EXPECT_EQ(SevenMinutes(in_vain, true, [](int second) { return second == 230; }).changes,
+            Seconds({10, 20, 40, 60, 100, 140, 200, 240, 250, 270, 290, 330, 370}));
+  EXPECT_EQ(SevenMinutes(in_vain, true, [](int) { return true; }).changes.size(), 38u) << "every 11 seconds";
 }
 
 }  // namespace

@@ -202,6 +202,21 @@ TEST(TanvelLink, AsksEverLessOftenForTokensThatDoNotCome) {
   asked[0]("nobody listens", "");
 }
 
+TEST(TanvelLink, AsksInPacesAnOwnerWhoAnswersWithALogin) {
+  RoomService service;
+  User user(service);
+  user.link.SetGetAuthTokenCallback([&](const auto&, const auto& fail) {
+    user.Note([&] { ++user.asked; });
+    fail();
+    user.link.Login(user.login);
+  });
+  const auto begin = Clock::now();
+  user.link.Start();
+  user.link.Login(user.login);
+  ASSERT_TRUE(user.Wait([&] { return user.asked == 12; }));
+  EXPECT_GE(Clock::now() - begin, 10 * Fast().token_retry_pause) << "the first login may skip a pause";
+}
+
 TEST(TanvelLink, TakesTokensHoweverLateTheyCome) {
   RoomService service;
   TanvelLinkParam param = Fast();
