@@ -126,8 +126,9 @@ class HALVERN_API TEQORoomEngine {
   /// a media engine that is being destroyed may wait for the thread that releases. Inside a callback it
   /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
   ///
-  /// It leaves no room: call `leaveRoom()` before. Who didn't hears old messages when he comes back, before
-  /// TEQORoomChannelEventEntered; if one says that he was removed, it doesn't count.
+  /// It leaves no room: call `leaveRoom()` before, which may tell error 258 then, since nobody waits for its
+  /// answer. Who didn't leave hears old messages when he comes back, before TEQORoomChannelEventEntered; if
+  /// one says that he was removed, it doesn't count.
   ///
   /// A later `globalInitOnceWithConfig` starts afresh.
   void release();

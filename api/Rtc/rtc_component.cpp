@@ -193,13 +193,16 @@ void TEQORTC::leaveChannel(bool destroyRTC) {
   TEQOLogDebug("TEQORTC::leaveChannel(%d)", destroyRTC);
   joins_ = false;
   ++join_;  // ends a join that is under way
+  // Before the report, which may find out that it has ended.
+  const std::string known = room_->conferenceID();
   Leave();
   if (!destroyRTC || !room_->IsOwner()) return;
-  EndInstance(room_->conferenceID, &RoomExtInterface::DestroyRtc, TEQORTCErrorFailedToDestroy,
-              [this](const std::string& conference) {
-                ReportOf(conference, kDestroyed);
-                Event(TEQORTCEventDestroyed);
-              });
+  const auto destroyed = [this](const std::string& conference) {
+    ReportOf(conference, kDestroyed);
+    Event(TEQORTCEventDestroyed);
+  };
+  EndInstance(room_->conferenceID, &RoomExtInterface::DestroyRtc, TEQORTCErrorFailedToDestroy, destroyed,
+              known);
 }
 
 void TEQORTC::LeaveEnded(bool succeeded, const std::string& error) {

@@ -229,11 +229,14 @@ class MediaComponent : public Protocol, public platform::Object {
       });
     });
   }
-  /// In its turn, if the room has one by then. `next` gets the id of what has ended.
+  /// In its turn. `next` gets the id of what has ended. If the room has none by then that is `known`, the one
+  /// that it had when the host called.
   template <class Req, class Rsp, class Next>
-  void EndInstance(Instance& instance, RoomCall<Req, Rsp> destroy, std::int64_t error, Next next) {
+  void EndInstance(Instance& instance, RoomCall<Req, Rsp> destroy, std::int64_t error, Next next,
+                   const std::string& known = {}) {
     instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& id,
                                                                       const Instance::Over& over) {
+      if (id.empty() && !known.empty()) next(known);
       if (id.empty()) return over();
       const auto ended = [=, &instance] {
         instance.Ended(id);

@@ -8,7 +8,7 @@
 namespace nolm::base {
 
 /// A host application sets it before the room engine starts, and before it creates a messaging engine. The
-/// defaults are reserved names that reach nobody: the room engine takes no road that has no others.
+/// defaults are reserved names that reach nobody: a road to the service with no other server gets no turn.
 struct Deployment {
   std::string discovery_host = "discovery.halvern.invalid";
   std::uint16_t discovery_port = 443;

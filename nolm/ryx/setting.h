@@ -89,10 +89,10 @@ struct Setting {
     // connections for files their time begins anew whenever something moves.
     std::int64_t file_answer = 60000;     // to the announcement and the commit of a file
     std::int64_t file_part = 120000;      // to a fragment, and the next part of a download
+    std::int64_t speech = 30000;          // the answer to a stream's beginning; its audio has `job`
     std::int64_t cut = 20000;             // the pause once a download came no further; then twice as long
     std::int64_t unacknowledged = 20000;  // bytes there, or probes, until the connection is given up
     std::int64_t probe = 10000;           // of silence there, until the peer is probed
-    std::int64_t speech = 30000;          // the answer to a stream's beginning; its audio has `job`
   } times;
 };
 

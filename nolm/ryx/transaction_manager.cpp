@@ -407,7 +407,7 @@ void TransactionManager::ProcessTimeouts() {
     if (transaction->state != TransactionStatus::PENDING && sign > 0 &&
         Due(sign, request.context->timeout) > now) {
       SetDeadline(transaction, sign);  // a file may take longer than any limit, as long as something moves
-      // But what is cut each time keeps its job alive with answers only.
+      // So does its job. Once it was cut three times only answers keep that alive, or it might have no end.
       if (request.context->on_more_time && request.retry_times >= 0) request.context->on_more_time();
     } else {
       late.push_back(transaction);

@@ -88,7 +88,7 @@ TEST_F(SignOutTest, EndsWhatIsOnTheAirAndTheVisitGoesOn) {
   stage->events.Clear();
   engine.release();
   ExpectOff();
-  EXPECT_GT(service.Received(kReportLeave).size(), reports);
+  EXPECT_GT(service.WaitFor(kReportLeave, reports + 1).size(), reports);
   Start();
   Login("alice");
   service.PushToRoom("r", "chat", 10000, "back");

@@ -428,7 +428,7 @@ TEST_F(HostedJobs, HaveOneOutcomeEach) {
   Upload("first", "a");
   Upload("second", "a");
   EXPECT_EQ(journal.With("second", 1), Lines{"second fails 100002  on xoj.cb"});
-  journal.With("first", 1);  // begins with the user's token
+  service.WaitFor("/r/FileUpload/pre");
   files->CancelTask("a");
   EXPECT_EQ(journal.With("first", 2),
             (Lines{"first begins on xoj.cb", "first fails 100010 file_task_cancel_error on xoj.cb"}));
@@ -443,6 +443,7 @@ TEST_F(HostedJobs, HaveOneOutcomeEach) {
   Upload("upload");
   Speak("speech");
   journal.With("begins", 4);
+  service.WaitFor("/r/FileUpload/pre", 2);  // else its connection may still want a token
   journal.Clear();
   engine->ReleaseWQXManager(
       {"u", "d"}, [this] { journal.Add("left"); }, nullptr);

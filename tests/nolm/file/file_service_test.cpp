@@ -545,7 +545,7 @@ TEST_F(FileService, TasksWaitForATokenThatIsAskedForOnce) {
 TEST_F(FileService, ATaskThatHearsNothingEnds) {
   Setting::Update([](Setting& setting) { setting.times.file_part = 100; });
   // The server asks without a pause whether the client is there, on the connection for files.
-  const std::string ping = "RYX /!\nmid:m 0\n\n";
+  static const std::string ping = "RYX /!\nmid:m 0\n\n";
   server.handler = [&, handler = server.handler](const auto& link, const auto& frame) {
     if (frame->message_type == Message::Type::kResponse) server.link()->SendBytes(ping);
     handler(link, frame);

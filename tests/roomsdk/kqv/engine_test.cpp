@@ -572,7 +572,7 @@ TEST_F(Engine, GivesNoTurnToARoadThatNobodyHasBuilt) {
     EXPECT_TRUE(journal_.WaitFor("fake: login"));
     KQVEngine::ReleaseKQVEngine();
     journal_.Clear();
-    std::filesystem::remove_all(data_.path);  // with the servers that it names
+    nolm::base::RemoveTree(data_.path);  // with the servers that it names
     std::filesystem::create_directory(data_.path);
   }
 }
