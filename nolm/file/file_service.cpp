@@ -121,10 +121,8 @@ class FileServiceImpl final : public FileServiceInterface,
       context_->CallBack([context = context_, error = *error] { context->RequireToken(error); });
     return false;
   }
-  bool IsWaiting(const Job& job) override {
-    if (job->status() == BaseTransactionStatus::PENDING)
-      return !token_requested_;  // else nobody's turn comes
-    return static_cast<const FileTransaction&>(*job).IsWaiting();
+  bool IsWaiting(const Job& job) override {  // but not for a token: then nobody's turn comes
+    return job->status() == BaseTransactionStatus::PENDING && !token_requested_;
   }
   std::int64_t MaxSilence() const override { return Setting::Get()->times.job; }
   ErrorResult OnExpired(const Job&, std::int64_t) override {

@@ -13,7 +13,6 @@ class FileTransaction : public ServiceJob {
  public:
   using ServiceJob::ServiceJob;
   virtual void TakeToken(const std::string& token) = 0;
-  virtual bool IsWaiting() const { return false; }  // until others leave room for its requests
 };
 
 /// One that works for a task, which is its caller's again with the outcome.

@@ -32,7 +32,6 @@ class Upload final : public FileTransactionFor<FileUploadTask, FileUploadResult>
   SiteType site() const { return site_; }
   std::int64_t fragment_length() const { return fragment_length_; }
   std::int64_t under_way() const { return next_ - acknowledged_; }  // fragments
-  bool IsWaiting() const override { return HasFragment() && under_way() == 0; }
   bool HasFragment() const { return status() == BaseTransactionStatus::PROCESSING && next_ < fragments_; }
   void SendNextFragment();
 

@@ -11,7 +11,7 @@ bool UploadQueue::MayRun(const Upload& upload) const {
 }
 
 void UploadQueue::SendFragments() {
-  constexpr std::int64_t kMaxBytes = 5 << 20;  // unless one fragment is larger
+  constexpr std::int64_t kMaxBytes = 5 << 20;
   constexpr std::int64_t kMaxFragments = 5;
   for (;;) {
     std::int64_t fragments = 0, bytes = 0;
@@ -20,13 +20,13 @@ void UploadQueue::SendFragments() {
       bytes += upload->under_way() * upload->fragment_length();
     }
     const auto end = uploads_.begin() + std::ssize(Running());
-    const auto turn =
-        std::find_if(uploads_.begin(), end, [](const auto& upload) { return upload->HasFragment(); });
-    if (turn == end || fragments >= kMaxFragments) return;
+    const auto turn = std::find_if(uploads_.begin(), end, [=](const auto& upload) {
+      const bool has_room = fragments < kMaxFragments && bytes + upload->fragment_length() <= kMaxBytes;
+      return upload->HasFragment() && (has_room || upload->under_way() == 0);
+    });
+    if (turn == end) return;
     const auto next = *turn;
-    if (fragments > 0 && bytes + next->fragment_length() > kMaxBytes) return;
     std::rotate(turn, turn + 1, end);
-    if (next->IsWaiting()) next->UpdateLastRecvTime();  // its time goes on only now
     next->SendNextFragment();
   }
 }

@@ -10,7 +10,8 @@
 namespace nolm::ryx {
 
 /// Three run at a time, in the order in which they came, and together have as much under way as one would
-/// have alone: what leaves the device earlier only waits in front of the line. On the file service loop.
+/// have alone: what leaves the device earlier only waits in front of the line. But each may have a fragment
+/// there, so that one without answers holds up no other. On the file service loop.
 class UploadQueue {
  public:
   void Add(std::shared_ptr<Upload> upload) { uploads_.push_back(std::move(upload)); }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nolm/base/crypto.h"
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/run_time_center.h"
@@ -295,35 +296,50 @@ void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
 
 void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxConnection& lost) {
   Request& request = *transaction->request;
-  // An answer that is cut each time would come anew without end. The pauses give a server that restarts, or a
-  // bad network, a minute to get well. What we close ourselves isn't in the pool any more.
+  const bool waits = transaction->state == TransactionStatus::PENDING;
+  // What we close ourselves isn't in the pool any more.
+  const bool cut = !waits && delegate_.GetConnectionById(lost.id());
   std::int64_t pause = 0;
   if (transaction->received > transaction->furthest) {
     transaction->furthest = transaction->received;
     transaction->in_vain = 0;
-  } else if (transaction->received > 0 && delegate_.GetConnectionById(lost.id())) {
+  } else if (cut && transaction->received > 0) {
+    // An answer that is cut each time would come anew without end. The pauses give a server that restarts, or
+    // a bad network, a minute to get well.
     if (++transaction->in_vain == 3)
       return Fail({transaction}, ErrorResultHelper::BuildLocalError(ErrorCode::kNetworkBroken));
     pause = transaction->in_vain * Setting::Get()->times.cut;
+  } else if (cut) {
+    // The server may end its connections at this request, and others are on them too. So it waits from the
+    // fourth time on, and longer each time.
+    pause = std::clamp(-request.retry_times, 0, 60) * Setting::Get()->times.check_connection;
   }
   logger_.Info("transaction failed and into queue retry, id=", transaction->id,
                ", connect_id=", request.connection_id, ", uri=", request.uri);
   // Else only the time-out ends the resends; the sequence stops growing with `retry_times`.
-  if (transaction->state != TransactionStatus::PENDING && request.retry_times-- > 0) ++request.mid.seq;
+  if (!waits && request.retry_times-- > 0) ++request.mid.seq;
   request.connection_id = transaction->connection_id = 0;
   transaction->received = 0;
   transaction->state = TransactionStatus::PENDING;
   if (request.context->on_more_time)
     SetDeadline(transaction, std::max(request.context->pending_begin_time / 1'000'000, lost.last_sign()));
-  if (pause == 0) {
+  if (waits) return;  // as before: a pause goes on
+  if (pause == 0)
     pending_.emplace(transaction->id, transaction);
-    return;
-  }
-  context_->session_loop->AddTimer(pause, [this, weak = std::weak_ptr(transaction)] {
+  else
+    SendLater(transaction, pause);
+}
+
+/// Not with all others as soon as a connection is up: it might take that down again before anybody has his
+/// answer. For the same reason those that were lost together don't go together again.
+void TransactionManager::SendLater(const TransactionPtr& transaction, std::int64_t pause) {
+  const auto spread = base::RandomInt(0, static_cast<std::int32_t>(pause / 2) + 1);
+  context_->session_loop->AddTimer(pause + spread, [this, weak = std::weak_ptr(transaction)] {
     const auto transaction = weak.lock();
     if (!transaction || transaction->state != TransactionStatus::PENDING) return;
-    pending_.emplace(transaction->id, transaction);
     CheckAndSendTransaction(transaction);
+    if (transaction->state == TransactionStatus::PENDING)
+      SendLater(transaction, Setting::Get()->times.check_connection);
   });
 }
 
@@ -364,8 +380,9 @@ bool TransactionManager::CheckIfExistSpecialTransactions(SiteType site) const {
 }
 
 bool TransactionManager::IsBusy(std::int32_t connection_id) const {
-  return std::ranges::any_of(client_,
-                             [=](const auto& entry) { return entry.second->connection_id == connection_id; });
+  return std::ranges::any_of(client_, [=](const auto& entry) {
+    return entry.second->connection_id == connection_id && entry.second->request->need_auth;
+  });
 }
 
 std::int64_t TransactionManager::ReceivedOn(std::int32_t connection_id) const {

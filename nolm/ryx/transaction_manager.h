@@ -77,7 +77,8 @@ class TransactionManager {
   void MakeAuthedTransactionsFailed(const base::ErrorResult& error);
   void Clean();  // ends them all
   bool CheckIfExistSpecialTransactions(SiteType site) const;
-  bool IsBusy(std::int32_t connection_id) const;  // whether one is on that connection, or waits for it
+  /// Whether one is on that connection, or waits for it. Its registration isn't one.
+  bool IsBusy(std::int32_t connection_id) const;
   /// How much has come of the answers that are still coming there.
   std::int64_t ReceivedOn(std::int32_t connection_id) const;
 
@@ -94,6 +95,7 @@ class TransactionManager {
   TransactionPtr Add(Transaction::Role role, const std::shared_ptr<Request>& request);
   void CheckAndSendTransaction(const TransactionPtr& transaction);
   void Requeue(const TransactionPtr& transaction, const RyxConnection& lost);
+  void SendLater(const TransactionPtr& transaction, std::int64_t pause);
   void Finish(const TransactionPtr& transaction, const std::shared_ptr<Response>& response);
   void Fail(const std::vector<TransactionPtr>& transactions, const base::ErrorResult& error);
   void SetDeadline(const TransactionPtr& transaction, std::int64_t begin);
@@ -108,7 +110,7 @@ class TransactionManager {
   const base::Logger& logger_ = context_->logger;
   std::vector<std::shared_ptr<MessageFilter>> filters_;
   Table client_, server_;
-  Table pending_;  // those of `client_` that wait
+  Table pending_;  // those of `client_` that go as soon as they can
   std::set<std::pair<std::int64_t, TransactionPtr>> deadlines_;
   std::int64_t timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t timer_due_ = 0;

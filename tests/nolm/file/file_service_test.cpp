@@ -236,7 +236,7 @@ TEST_F(FileService, ThreeUploadsRunAtATimeInTheirOrder) {
     const Asked next = Ask(i);
     const std::string& uri = next.request->uri;
     if (uri.ends_with("/frag")) fragments += next.request->body.back();
-    if (i == 4) ExpectNoMore(4 + 1 + 5);  // together they have as many under way as one would have
+    if (i == 4) ExpectNoMore(4 + 1 + 5 + 2);  // the first has as many under way as one would have alone
     next.Reply(200, uri.ends_with("/pre") ? Announced(1) : "\x80");
   }
   for (const auto& each : heard)
@@ -575,6 +575,20 @@ TEST_F(FileService, AServerThatEndsAtEachFragmentIsAskedLessAndLess) {
   Ask(0).Reply(200, Announced(5));
   EXPECT_TRUE(Eventually([&] { return heard->text().starts_with("start; -3 "); }));
   EXPECT_LT(count(), 10);
+}
+
+TEST_F(FileService, AFileThatEndsItsConnectionsHoldsUpNoOther) {
+  server.handler = [](const auto& link, const auto& frame) {
+    const auto request = std::dynamic_pointer_cast<Request>(frame);
+    if (!request || !request->uri.starts_with("/r/File")) return FakeServer::Answer(link, frame);
+    if (request->body.ends_with("wrong")) return link->Close();
+    link->Reply(*request, 200, request->uri.ends_with("/pre") ? Announced(5) : "\x80");
+  };
+  agent->Start(true);
+  const auto wrong = Upload("wrongwrongwrongwrongwrong");
+  for (int i = 0; i < 30; ++i)
+    ASSERT_TRUE(Hears(Upload("right"), "start; 5/5;   7c4f29407893c334a6cb7a87bf045c0d; ")) << i;
+  EXPECT_EQ(wrong->text(), "start; ");
 }
 
 TEST_F(FileService, AFragmentThatIsCutEachTimeEnds) {

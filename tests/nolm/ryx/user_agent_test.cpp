@@ -237,6 +237,26 @@ TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
   EXPECT_TRUE(Eventually([&] { return out && server.closed() >= 5; }));
 }
 
+TEST_F(UserAgentTest, ARequestWaitsForTheConnectionThatRegistersForIt) {
+  std::vector<std::pair<std::shared_ptr<Link>, std::shared_ptr<Request>>> held;  // on the network loop
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto request = std::static_pointer_cast<Request>(frame);
+    if (request->GetHeaderValueByName("subscribe") != "false") return FakeServer::Answer(link, frame);
+    held.push_back({link, request});
+    if (held.size() < 2) return;
+    for (const auto& [link, request] : held) link->Reply(*request, 200, "\x80");
+  };
+  Start();
+  std::vector<std::shared_ptr<Outcomes>> outcomes;
+  for (int i = 0; i < 2; ++i) {
+    outcomes.push_back(std::make_shared<Outcomes>());
+    outcomes.back()->site_id = SiteType::UploadSite;
+    agent->SendRequest(std::make_shared<Request>("/upload"), outcomes.back());
+  }
+  for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+  EXPECT_EQ(Seen("/reg"), 1 + 2);
+}
+
 TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
   std::atomic<bool> answers = true;
   server.handler = [&](const auto& link, const auto& frame) {
