@@ -96,7 +96,8 @@ class HALVERN_API TEQORoomEngine {
   bool isLogined(const std::string& userID) const;
   /// What the user streams, plays and does on stage ends first, in all his rooms; so it does when he is
   /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same
-  /// components start again.
+  /// components start again. Who was in a room from another device meanwhile enters it again, as that one has
+  /// heard what happened there.
   void logout(OnSuccess onSuccess, OnFailure onFailure);
   std::string userID() const;
 
@@ -126,7 +127,7 @@ class HALVERN_API TEQORoomEngine {
   /// a media engine that is being destroyed may wait for the thread that releases. Inside a callback it
   /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
   ///
-  /// It leaves no room: call `leaveRoom()` before, which may tell error 258 then, since nobody waits for its
+  /// It leaves no room: call `leaveRoom()` before. Error 258 may follow that, since nobody waits for its
   /// answer. Who didn't leave hears old messages when he comes back, before TEQORoomChannelEventEntered; if
   /// one says that he was removed, it doesn't count.
   ///

@@ -230,7 +230,8 @@ class MediaComponent : public Protocol, public platform::Object {
     });
   }
   /// In its turn. `next` gets the id of what has ended. If the room has none by then that is `known`, the one
-  /// that it had when the host called.
+  /// that it had when the host called. If it has another one meanwhile, that is an error: the next end is for
+  /// that one.
   template <class Req, class Rsp, class Next>
   void EndInstance(Instance& instance, RoomCall<Req, Rsp> destroy, std::int64_t error, Next next,
                    const std::string& known = {}) {
@@ -243,10 +244,13 @@ class MediaComponent : public Protocol, public platform::Object {
         next(id);
         over();
       };
+      const OnFailure fails = Fails(error, over);
       CallModule<tessmar::room::RoomModule>(
           room_->user, destroy, {room_->id, id}, [ended](const Rsp&) { ended(); },
           UnlessGone(
-              instance, id, [ended](auto&) { ended(); }, Fails(error, over)));
+              instance, id,
+              [=, &instance](const std::string& message) { instance().empty() ? ended() : fails(message); },
+              fails));
     });
   }
 

@@ -1,6 +1,6 @@
 // The messaging engine's settings. The application fills them before the engine starts, which needs the
-// application's key, name and version, a data path that exists, the name and version of the system, the name,
-// type and id of the device, and the callback for tokens.
+// application's key, name and version, a data path, the name and version of the system, the name, type and id
+// of the device, and the callback for tokens. No user can be made while the data path doesn't exist.
 #pragma once
 #include <cstdint>
 #include <functional>

@@ -126,6 +126,17 @@ TEST_F(LivePusherTest, LeavesNoLiveThatIsStartedAndStoppedAtOnce) {
   EXPECT_EQ(service.Received(kDestroy).size(), 2u);
 }
 
+TEST_F(LivePusherTest, NothingHasEndedWhileTheRoomHasAnotherLive) {
+  service.Redirect("alice", [](auto&) {});  // another device of hers makes it
+  As("alice", kDestroy, {{"roomId", "r"}, {"instanceId", Instances("live").at(0)}});
+  As("alice", kCreate, {{"roomId", "r"}, {"pluginId", "live"}});
+  pusher->stopLiveStreaming();
+  anchor->events.With("521 ", 1);
+  pusher->stopLiveStreaming();
+  anchor->events.With("11 {}", 1);
+  EXPECT_EQ(Instances("live"), Lines());
+}
+
 TEST_F(LivePusherTest, MakesNoLiveWhileTheRoomCannotSayWhatItHas) {
   const auto start = [this] {
     service.SetAnswer("/r/RoomInteract/getRoomDetail", {"{}", 500, "7", "broken"}, 1);
