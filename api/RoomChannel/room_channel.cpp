@@ -165,6 +165,7 @@ void TEQORoomChannel::leaveRoom() {
 }
 
 void TEQORoomChannel::Hear() {
+  hears_ = true;
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const auto room = PushedRoom();
   if (!ext || !room) return;
@@ -262,7 +263,7 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
   // What people write to each other is nobody else's business, and data may hold addresses with their keys.
   TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%d bytes)", message.messageId, message.type,
           message.data.size());
-  if (type == kUnknown || !PushedRoom()) return;
+  if (type == kUnknown || !hears_ || !PushedRoom()) return;
   if (const auto host = delegate())
     halvern::CallHost([&] {
       host->onTEQORoomChannelEvent(TEQORoomChannelEventMessageReceived,

@@ -55,6 +55,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void EndMedia() { End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>(); }
   /// The engine ends: so does all that might still call the host. The visit goes on.
   void EndAll() {
+    hears_ = false;
     End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC, TEQOChat, TEQOWhiteBoard, TEQODocument>();
   }
   /// The user signs in: a visit that goes on hears the room's messages again, also from another engine.
@@ -147,6 +148,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   mutable std::mutex mutex_;
   RoomPtr room_;  // a new one for each visit: answers that come after its end are dropped
   bool listening_ = false, entered_ = false;
+  std::atomic<bool> hears_ = true;  // the host, messages of the room: the engine runs
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
   /// (`kName`), a constructor that takes the room, an `End`, and a `Retire` that ends it for good.
   std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOVodPlayer>,

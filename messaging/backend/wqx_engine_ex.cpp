@@ -56,11 +56,16 @@ struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
 
 // ---- Life ----
 
-WQXEngineEx::WQXEngineEx() : engine_(std::make_shared<Engine>()), threads_(engine_->impl->threads()) {}
+WQXEngineEx::WQXEngineEx() : engine_(std::make_shared<Engine>()) {}
 
 std::shared_ptr<WQXEngineEx::Engine> WQXEngineEx::engine() const {
   std::lock_guard lock(mutex_);
   return engine_;
+}
+
+std::shared_ptr<WQXThreadService> WQXEngineEx::GetThreadService() const {
+  const auto engine = this->engine();
+  return engine ? engine->impl->threads() : nullptr;
 }
 
 void WQXEngineEx::Start(const std::shared_ptr<WQXEngineStartListener>& listener) {
@@ -68,7 +73,7 @@ void WQXEngineEx::Start(const std::shared_ptr<WQXEngineStartListener>& listener)
 }
 
 void WQXEngineEx::Start(SuccessFunction on_success, FailureFunction on_failure) {
-  const Done done = WQXThreadService::Deliver(threads_, WQXThreadService::CB, std::move(on_success),
+  const Done done = WQXThreadService::Deliver(GetThreadService(), WQXThreadService::CB, std::move(on_success),
                                               std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
@@ -146,7 +151,7 @@ void WQXEngineEx::SetListener(const std::shared_ptr<WQXEngineListener>& listener
 void WQXEngineEx::SetForeground(bool foreground) {
   const auto engine = this->engine();
   if (!engine || !engine->impl->IsStarted()) return;
-  threads_->RunDelayTask(
+  engine->impl->threads()->RunDelayTask(
       WQXThreadService::BIZ,
       [engine, foreground] {
         Log(kInfo, foreground ? "[wqx]enter foreground." : "[wqx]enter background.");
@@ -193,12 +198,12 @@ void WQXEngineEx::CreateWQXManager(const WQXUserId& user, const BizParams& param
                                    FailureFunction on_failure) {
   using Clock = std::chrono::steady_clock;
   const auto done = WQXThreadService::Deliver<std::shared_ptr<WQXManager>>(
-      threads_, WQXThreadService::CB, std::move(on_success), std::move(on_failure), kNoEngine);
+      GetThreadService(), WQXThreadService::CB, std::move(on_success), std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");
   if (!engine->impl->IsStarted()) return Refuse("[wqx]", done, 12, "engine not start.");
   Log(kWarning, "[wqx]begin create immanager, uid=", user.uid);
-  const bool noted = !threads_->CalledFromInside();
+  const bool noted = !engine->impl->threads()->CalledFromInside();
   engine->impl->MakeUser(user, std::make_shared<HostSide>(user, params, engine),
                          engine->MakeSteps(user, params.contains("only_need_rpc")),
                          {[done, noted, begin = Clock::now()](const std::shared_ptr<WQXManagerImpl>& made) {
@@ -219,7 +224,7 @@ void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user,
 
 void WQXEngineEx::ReleaseWQXManager(const WQXUserId& user, SuccessFunction on_success,
                                     FailureFunction on_failure) {
-  const Done done = WQXThreadService::Deliver(threads_, WQXThreadService::CB, std::move(on_success),
+  const Done done = WQXThreadService::Deliver(GetThreadService(), WQXThreadService::CB, std::move(on_success),
                                               std::move(on_failure), kNoEngine);
   const auto engine = this->engine();
   if (!engine) return Refuse("[wqx]", done, 10, "engine is null.");

@@ -22,7 +22,7 @@ class WQXEngineEx final : public WQXEngine {
   void Shutdown();
   // None after the release
   std::shared_ptr<WQXSettingServiceEx> GetSettingServiceEx() const;
-  std::shared_ptr<WQXThreadService> GetThreadService() const { return engine() ? threads_ : nullptr; }
+  std::shared_ptr<WQXThreadService> GetThreadService() const;
   std::shared_ptr<WQXManagerEx> GetWQXManagerEx(const WQXUserId& user) const;
 
   WQXError RegisterModule(const std::shared_ptr<WQXModuleInfo>& module) override;
@@ -53,7 +53,6 @@ class WQXEngineEx final : public WQXEngine {
 
   mutable std::mutex mutex_;
   std::shared_ptr<Engine> engine_;
-  const std::shared_ptr<WQXThreadService> threads_;
 };
 
 /// The engine of the process, or none. The slot owns it together with those who hold it.

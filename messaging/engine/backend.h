@@ -50,7 +50,8 @@ class UserSide : public WQXAuthListener {
   /// The backend goes on with these, which the service has given it.
   virtual void OnNewTokens(const WQXAuthToken& /*tokens*/) {}
   virtual std::map<std::string, std::string> GetRegHeaders() = 0;  // of all modules
-  /// Asked anew for every push. Nothing when it is closed.
+  /// Nothing when it is closed, so a backend whose pushes come again until they are received asks anew for
+  /// each.
   virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;
   virtual void OnDBError(const WQXError& error) = 0;
 };

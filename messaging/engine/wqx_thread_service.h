@@ -52,8 +52,8 @@ class WQXThreadService {
         milliseconds);
   }
 
-  /// An outcome that is reported behind the call, on this thread. When the threads have ended it is `gone`,
-  /// on a thread of its own.
+  /// An outcome that is reported behind the call, on this thread. Without threads, or when they have ended,
+  /// it is `gone`, on a thread of its own.
   template <class... Result>
   static nolm::base::Outcome<WQXError, Result...> Deliver(
       const std::shared_ptr<WQXThreadService>& threads, Type type,
@@ -62,7 +62,8 @@ class WQXThreadService {
     const nolm::base::Outcome<WQXError, Result...> outcome(std::move(on_success), std::move(on_failure),
                                                            gone);
     const auto report = [=](Task task) {
-      if (threads->RunDelayTask(type, std::move(task), 0) == 0) RunAside([=] { outcome.Fail(gone); });
+      if (!threads || threads->RunDelayTask(type, std::move(task), 0) == 0)
+        RunAside([=] { outcome.Fail(gone); });
     };
     return {[=](const Result&... result) { report([=] { outcome.Succeed(result...); }); },
             [=](const WQXError& error) { report([=] { outcome.Fail(error); }); }, gone};

@@ -170,7 +170,7 @@ class RoomUser final : public wqx::BackendUser, public std::enable_shared_from_t
 
   static void OnResponse(Calls& calls, const tanvel_client::TanvelError& error,
                          const tanvel_client::TanvelResponse& response);
-  static void OnPush(wqx::UserSide& side, const std::string& push);
+  static void OnPush(const wqx::SyncReceivers& receivers, const std::string& push);
   void OnState(TanvelLinkState state);
   void OnKickout(const std::string& message);
   void GetToken(tanvel_client::TanvelLink::TokenSuccess on_success,
@@ -204,7 +204,10 @@ bool RoomUser::Start() {
   link_.SetKickoutHandler([weak](const std::string& message) {
     if (const auto self = weak.lock()) self->OnKickout(message);
   });
-  link_.SetPushHandler([side = side_](const tanvel_client::TanvelPush& push) { OnPush(*side, push.body); });
+  // The link has acknowledged what it hands over, so that is heard also when the user has just left.
+  link_.SetPushHandler([receivers = side_->GetReceivers()](const tanvel_client::TanvelPush& push) {
+    if (receivers) OnPush(*receivers, push.body);
+  });
   link_.SetResponseHandler([calls = calls_](const tanvel_client::TanvelError& error,
                                             const tanvel_client::TanvelResponse& response) {
     OnResponse(*calls, error, response);
@@ -333,12 +336,10 @@ void RoomUser::OnResponse(Calls& calls, const tanvel_client::TanvelError& error,
 
 // The room module's handler stands under several types and sorts the messages out itself: each push goes to
 // one handler, the last that was registered.
-void RoomUser::OnPush(wqx::UserSide& side, const std::string& push) {
+void RoomUser::OnPush(const wqx::SyncReceivers& receivers, const std::string& push) {
   linkproto::PushMessageList list;
   if (!list.ParseFromString(push)) return;
-  const auto receivers = side.GetReceivers();
-  if (!receivers) return;
-  const auto handlers = receivers->DataHandlers();
+  const auto handlers = receivers.DataHandlers();
   if (handlers.empty()) return;
   std::vector<wqx::WQXSyncData> items;
   for (auto& message : *list.mutable_messages()) {

@@ -532,6 +532,41 @@ TEST_F(ApiTest, LogsInAgainRightAfterALogout) {
   EXPECT_TRUE(engine.isLogined("alice"));
 }
 
+// The service doesn't send again what the link has acknowledged. But the engine's end waits for no host that
+// is slow with a crowd's messages.
+TEST_F(ApiTest, HearsBehindALogoutWhatHasCome) {
+  struct Leaves : Visitor {
+    void onTEQORoomChannelEvent(std::int64_t event, const platform::Dict& info) override {
+      Visitor::onTEQORoomChannelEvent(event, info);
+      if (event == TEQORoomChannelEventMessageReceived)
+        if (const auto now = std::exchange(leave, nullptr)) now();
+    }
+    std::function<void()> leave;
+  };
+  Start();
+  Login("alice");
+  const auto visitor = std::make_shared<Leaves>();
+  const auto channel = Enter(visitor);
+  const auto push = [&](std::function<void()> leave) {
+    std::promise<void> has_left;
+    const auto before = service.Received("/p").size();
+    visitor->leave = [&, leave = std::move(leave)] {
+      service.WaitFor("/p", before + 2);
+      leave();
+      has_left.set_value();
+    };
+    service.PushToRoom("r", "chat", 10000, "one");
+    service.PushToRoom("r", "chat", 10000, "two");
+    has_left.get_future().wait();
+  };
+  push([this] { engine.logout(nullptr, nullptr); });
+  visitor->events.With("two", 1);
+  Login("alice");
+  push([this] { engine.release(); });
+  engine.release();  // waits for the same end
+  EXPECT_EQ(visitor->events.With("two", 1).size(), 1u);
+}
+
 TEST_F(ApiTest, EndsInsideACallback) {
   Start();
   Login("alice");
