@@ -98,6 +98,8 @@ class HALVERN_API TEQORoomEngine {
   /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same
   /// components start again. Who was in a room from another device meanwhile enters it again, as that one has
   /// heard what happened there.
+  ///
+  /// Who signs out before he is in, and in again, may have to wait for three seconds.
   void logout(OnSuccess onSuccess, OnFailure onFailure);
   std::string userID() const;
 

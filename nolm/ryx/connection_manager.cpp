@@ -93,10 +93,15 @@ void ConnectionManager::CheckIfNeedReconnect() {
   std::erase_if(connections, [this](const auto& connection) { return !IsMissing(*connection); });
   if (connections.empty()) return;
   if (NetworkService::GetInstance().IsNetworkAvailable())
-    for (const auto& connection : connections)
-      if (IsMissing(*connection) &&  // one before it may have changed that
-          backoff_strategy.Get(connection->id(), DateTime::ElapsedMillis()))
+    for (const auto& connection : connections) {
+      const std::int64_t now = DateTime::ElapsedMillis();
+      // A server that registers the master and closes it at once clears its backoff, but not this pause.
+      const bool hurries =
+          connection == master_ && now - master_->last_attempt() < 2 * Setting::Get()->times.check_connection;
+      if (!hurries && IsMissing(*connection) &&  // one before it may have changed that
+          backoff_strategy.Get(connection->id(), now))
         connection->Connect();
+    }
   if (std::ranges::any_of(connections, [this](const auto& connection) { return IsMissing(*connection); }))
     StartReconnectTimer();
 }

@@ -53,6 +53,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int32_t id() const { return id_; }
   SiteType site() const { return site_; }
   RyxConnectionStatus status() const { return status_; }
+  std::int64_t last_attempt() const { return connect_begin_time_; }  // to connect
   static const char* NameOfStatus(RyxConnectionStatus status);
 
   void Connect();        // unless it is on its way already, or the settings keep the master connection closed

@@ -41,8 +41,10 @@ class Turns {
       in_vain_ += passed;
     }
     signed_out_ = before == SignIn::kUnwanted ? signed_out_ + passed : Clock::duration();
-    // Somebody was in, or nobody wants in any more: all begins anew.
-    if (before == SignIn::kIn || signed_out_ >= options_.login_limit) {
+    in_ = before == SignIn::kIn ? in_ + passed : Clock::duration();
+    was_in_ |= before == SignIn::kIn;
+    // Somebody was in, and not thrown out at once, or nobody wants in any more: all begins anew.
+    if (10 * in_ >= options_.login_limit || signed_out_ >= options_.login_limit) {
       turn_ = in_vain_ = {};
       turns_ = 0;
       was_in_ = before == SignIn::kIn;
@@ -84,6 +86,7 @@ class Turns {
   SignIn furthest_ = SignIn::kUnwanted;
   Clock::time_point last_look_;
   Clock::duration turn_{}, in_vain_{};  // for how long somebody has been trying: in this turn, and at all
+  Clock::duration in_{};                // somebody, without a break
   Clock::duration signed_out_{};        // everybody, since the last who wanted in
   int turns_ = 0;                       // that are over since somebody began to try
   bool was_in_ = false;                 // somebody, over the road in use

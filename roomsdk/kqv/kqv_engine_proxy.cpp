@@ -166,10 +166,11 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     std::shared_ptr<KQVManagerProxy> manager;
     Event changed;  // the user wants something, or there is another backend
     Event left;
-    bool leaves = false, gone = false;  // the begin and the end of its last way
-    bool joins = false;                 // it has asked the backend in use to take it
-    std::shared_ptr<Running> on;        // the backend that carries it
-    Clock::time_point refused_until;    // when the backend in use is asked for the user again
+    bool leaves = false, gone = false;         // the begin and the end of its last way
+    bool joins = false;                        // it has asked the backend in use to take it
+    std::shared_ptr<Running> on;               // the backend that carries it
+    Clock::time_point refused_until;           // when the backend in use is asked for the user again
+    Clock::time_point rests_until, next_rest;  // after signing out in vain: now, and the next time
   };
 
   using Users = wqx::UserTable<User>;
@@ -589,13 +590,18 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     // Whoever comes back under the same name must not meet the one whom the backend is still making.
     while (!user->leaves || user->on || user->joins) {
       const bool last = user->leaves && !user->on;
-      const auto refused = user->refused_until - Clock::now();
+      const auto refused = std::max(user->refused_until, user->rests_until) - Clock::now();
       const Event::Duration limit = last                       ? options_.release_limit
                                     : refused > refused.zero() ? refused
                                                                : Event::Duration::max();
       const bool changed = co_await user->changed.Wait(limit);
       if (last && !changed) co_return;
       const auto ended = user->manager->TakeEnded();
+      // Each sign-in has a new link, which knows no pauses yet. Who signs out because he doesn't get in, and
+      // in again, has to wait here, but for the first time.
+      if (ended.in_vain)
+        user->rests_until =
+            std::exchange(user->next_rest, std::max(user->next_rest, Clock::now()) + options_.sign_in_pause);
       const bool signs_out = !ended.logouts.empty();
       if (signs_out || ended.kicked_out) ForgetTokens(*user);  // first: the application may be about to end
       std::optional<WQXError> error;
@@ -626,7 +632,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // Does nothing when there is nothing to be done.
   void Join(const UserPtr& user) {
     if (!backend_ || user->on || user->joins || user->leaves || !user->manager->wants_backend() ||
-        Clock::now() < user->refused_until)
+        Clock::now() < std::max(user->refused_until, user->rests_until))
       return;
     UpdateSettings();  // the modules may just have added to them
     user->joins = true;

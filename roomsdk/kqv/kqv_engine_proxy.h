@@ -26,6 +26,7 @@ struct EngineOptions {
   Time discovery_limit{4000};  // for each of three attempts: look-up 1 s, the rest 3 s
   Time login_limit{10000};     // for somebody to get in; then it's the other backend's turn
   Time request_limit{60000};   // the same where somebody was in: as long as a request waits
+  Time sign_in_pause{3000};    // between the sign-ins of a user who signs out before he is in
   Time longest_turn{60000};    // while no backend lets anybody in
   Time create_limit{30000};    // for a backend to start, and to end
   Time release_limit{5000};    // for it to sign a user out, and to let one go

@@ -219,6 +219,7 @@ void KQVManagerProxy::Bind(const std::shared_ptr<wqx::BackendUser>& carrier) {
 }
 
 void KQVManagerProxy::LeaveCarrier() {
+  ended_.in_vain |= side_ && side_->status() != WQXConnectionStatus::CsAuthed;
   if (side_) side_->Close();  // a sign-in that follows at once hears nothing of this one's end
   side_ = nullptr;
   known_ = std::make_shared<KnownTokens>();

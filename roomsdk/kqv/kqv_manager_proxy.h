@@ -63,7 +63,8 @@ class KQVManagerProxy final : public KQVManagerEx,
   struct Ended {
     std::vector<wqx::Done> logouts;  // their outcomes are due
     bool kicked_out = false;
-    bool leaves = false;  // a backend's user is good for one sign-in: the next one needs another
+    bool leaves = false;   // a backend's user is good for one sign-in: the next one needs another
+    bool in_vain = false;  // he wasn't in, or not any more
   };
   /// What has ended the user's sign-ins since the last time.
   Ended TakeEnded();

@@ -183,7 +183,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       logged_in_ = true;
       ++logins_;
       login_ = std::move(login);
-      got_in_ = false;
+      got_in_ = doubtful_ = false;
       login_changed_.Notify();
     });
   }
@@ -294,7 +294,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
     Report(TanvelLinkState::kGettingToken);
     const bool stored = !owner_->AccessToken().empty();
-    if (!stored) co_await (AskForTokens() || HaveTokens());
+    if (!stored)
+      co_await (AskForTokens() || HaveTokens());
+    else if (std::exchange(doubtful_, false))
+      co_await FetchToken(param.token_fetch_timeout);  // if there are no others, these have another try
     Report(TanvelLinkState::kTokenReady);
 
     Report(TanvelLinkState::kConnecting);
@@ -320,7 +323,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     Report(TanvelLinkState::kRegistering);
     Register();
     const sockaddr_storage address = conn.LocalAddress();
+    const auto begin = TimerClock::now();
     co_await (ReadFrames(conn) || Watch() || WatchAddress(address));
+    // A server that registers everybody and closes at once leaves the way to the next.
+    got_in_ = ready_ && TimerClock::now() >= begin + param.min_reconnect_interval;
     refused = stored && refused_;
     Log(zunaloop::kInfo, "[kqv] link connection ended, registered=", ready_.load());
   }
@@ -566,7 +572,6 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Registered() {
     if (ready_.exchange(true)) return true;
-    got_in_ = true;
     complaints_.clear();
     Report(TanvelLinkState::kRegistered);
     const auto lost = [](const PendingRequest& request) { return request.sent && !request.retry; };
@@ -577,8 +582,9 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Refused(std::int32_t status) {
     Complain(nolm::base::Concat("registration refused, status=", status));
-    owner_->ForgetToken(sent_token_);
-    refused_ = true;
+    doubtful_ = status >= 500;  // a server that fails may do so for everybody
+    refused_ = !doubtful_;
+    if (refused_) owner_->ForgetToken(sent_token_);
     return false;
   }
 
@@ -684,11 +690,11 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   TanvelLogin login_;
   TimerClock::time_point last_paced_ = TimerClock::now() - std::chrono::hours(1);
   TimerClock::time_point next_login_again_;  // that skips a pause
-  bool got_in_ = false;                      // over the connection before
+  bool got_in_ = false;                      // over the connection before, and stayed
   Connection* conn_ = nullptr;
-  std::string sent_token_;  // with the last registration
-  bool refused_ = false;
-  std::set<std::string> complaints_;  // since the last registration
+  std::string sent_token_;                   // with the last registration
+  bool refused_ = false, doubtful_ = false;  // that token
+  std::set<std::string> complaints_;         // since the last registration
   ElapsedClock::time_point last_read_;
   linkproto::LinkMsgHeader received_, sent_;
 };

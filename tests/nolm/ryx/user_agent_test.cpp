@@ -507,6 +507,22 @@ TEST_F(UserAgentTest, ARequestForALostConnectionGetsANewOne) {
   EXPECT_EQ(Seen("/reg"), 1 + 3);
 }
 
+TEST_F(UserAgentTest, RequestsDontHurryAServerThatRegistersAndCloses) {
+  constexpr std::chrono::milliseconds kPause(50);
+  Setting::Update([&](Setting& setting) { setting.times.check_connection = kPause.count(); });
+  server.handler = [](const auto& link, const auto& frame) {
+    FakeServer::Answer(link, frame);
+    link->Close();
+  };
+  const auto begin = std::chrono::steady_clock::now();
+  Start();
+  EXPECT_TRUE(Eventually([&] {
+    Send("/r/a", "");
+    return Seen("/reg") >= 6;
+  }));
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 5 * 2 * kPause);
+}
+
 TEST_F(UserAgentTest, ACallersTokenIsTheOneThatIsChecked) {
   agent->SetEnableAutoConnect(false);
   Start(false);

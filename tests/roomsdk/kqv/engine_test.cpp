@@ -577,6 +577,26 @@ TEST_F(Engine, GivesNoTurnToARoadThatNobodyHasBuilt) {
   }
 }
 
+// Each sign-in has a new link, which knows nothing of the pauses of the one before.
+TEST_F(Engine, KeepsAPauseForAUserWhoSignsOutInVain) {
+  constexpr auto kPause = 100ms;
+  EngineOptions options;
+  options.sign_in_pause = kPause;
+  options.backends = {{KqvEngineType::kRoom, {[this] {
+                         const auto backend = std::make_shared<FakeBackend>(journal_);
+                         backend->lets_in = false;
+                         return backend;
+                       }}}};
+  const auto auth = Manager(*Started(options), "ann")->GetAuthService();
+  const auto begin = std::chrono::steady_clock::now();
+  for (int login = 1; login <= 5; ++login) {
+    auth->Login();
+    ASSERT_TRUE(journal_.WaitFor("fake: login", login));
+    auth->Logout(nullptr, nullptr);
+  }
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 3 * kPause) << "the first time there is none";
+}
+
 // When nobody has got in for long, a backend keeps its turn for long too, unless there is news.
 TEST_F(Engine, TriesBothBackendsQuicklyInAnotherNetwork) {
   const auto make = [this] {

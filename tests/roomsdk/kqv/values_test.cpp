@@ -246,5 +246,17 @@ TEST(BackendChoice, GivesRoadsTheirTurnsWhileNobodyGetsIn) {
   EXPECT_EQ(SevenMinutes(in_vain, true, [](int) { return true; }).changes.size(), 38u) << "every 11 seconds";
 }
 
+TEST(BackendChoice, LeavesARoadThatLetsEverybodyInAndThrowsThemOut) {
+  const EngineOptions options;
+  Turns turns(options);
+  auto now = Turns::Clock::time_point(std::chrono::hours(1));
+  const auto begin = now;
+  for (bool change = false; !change; now += std::chrono::seconds(3)) {
+    turns.Look(SignIn::kIn, now);
+    change = turns.Look(SignIn::kTries, now += std::chrono::milliseconds(20)).change;
+    ASSERT_LT(now - begin, std::chrono::seconds(65));
+  }
+}
+
 }  // namespace
 }  // namespace tessmar::kqv

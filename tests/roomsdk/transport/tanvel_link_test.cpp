@@ -177,6 +177,38 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   EXPECT_GE(attempts[4] - start, 2s);
 }
 
+TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
+  RoomService service;
+  service.RefuseRegistrations(503, 3);
+  User user(service);
+  user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
+    user.Note([&] { ++user.asked; });
+    user.asked == 2 ? succeed("fresh", "") : fail();
+  });
+  user.LoginAndWait();
+  Strings tokens;
+  for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
+  EXPECT_EQ(tokens, (Strings{"stored", "stored", "fresh", "fresh"}));
+  EXPECT_EQ(user.asked, 3);
+}
+
+TEST(TanvelLink, LeavesAServerThatRegistersAndCloses) {
+  RoomService service;
+  TanvelLinkParam param = Fast();
+  param.min_reconnect_interval = 1s;
+  User user(service, "ann", param);
+  int servers = 0;
+  user.login.next_server = [&] {
+    user.Note([&] { ++servers; });
+    return std::pair(service.host(), service.port());
+  };
+  user.link.SetTanvelLinkStateCallback([&](TanvelLinkState state) {
+    if (state == TanvelLinkState::kRegistered) service.DropConnections();
+  });
+  user.Login();
+  EXPECT_TRUE(user.Wait([&] { return servers == 3; }));
+}
+
 TEST(TanvelLink, AsksEverLessOftenForTokensThatDoNotCome) {
   RoomService service;
   TanvelLinkParam param = Fast();
