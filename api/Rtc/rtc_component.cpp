@@ -198,6 +198,7 @@ void TEQORTC::leaveChannel(bool destroyRTC) {
   Leave();
   if (!destroyRTC || !room_->IsOwner()) return;
   const auto destroyed = [this](const std::string& conference) {
+    if (ended_.Exchange(conference) == conference) return;  // the host has called twice
     ReportOf(conference, kDestroyed);
     Event(TEQORTCEventDestroyed);
   };

@@ -151,6 +151,7 @@ class TEQORTC final
   std::atomic<bool> joins_ = false;  // whether the last wish was to join, and not to leave
   TEQOAtomic<Stay> stay_;
   TEQOAtomic<std::string> left_;      // the conference that the engine was last told to leave
+  TEQOAtomic<std::string> ended_;     // the one of whose end the host was told last
   TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too
   TEQOAtomic<std::string> recorded_;  // the one that the service records
 

@@ -32,8 +32,7 @@ class AuthTokenGotCallback final : public WQXAuthTokenGotCallback {
 };
 
 /// The engine's side of a user, one for each backend that the user is on. From any thread. It is closed when
-/// the user moves on: then events end here, tokens are refused, and nobody receives pushes or counts as
-/// having received them.
+/// the user moves on: then events end here, tokens are refused, and there are no receivers for pushes.
 class UserSide : public WQXAuthListener {
  public:
   using Reply = AuthTokenGotCallback::Reply;

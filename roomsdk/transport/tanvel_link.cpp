@@ -287,6 +287,11 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   awaitable<void> Connect(bool paced, bool& refused) {
     using namespace asio::experimental::awaitable_operators;
     const TanvelLinkParam& param = owner_->param;
+    // If there are no others, these have another try. The link doesn't lack any, so it asks now and then.
+    if (std::exchange(doubtful_, false) && TimerClock::now() >= next_doubt_) {
+      next_doubt_ = TimerClock::now() + param.max_token_retry_pause;
+      co_await FetchToken(param.token_fetch_timeout);
+    }
     if (paced) {
       co_await SleepUntil(last_paced_ + param.min_reconnect_interval);
       last_paced_ = TimerClock::now();
@@ -294,10 +299,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
     Report(TanvelLinkState::kGettingToken);
     const bool stored = !owner_->AccessToken().empty();
-    if (!stored)
-      co_await (AskForTokens() || HaveTokens());
-    else if (std::exchange(doubtful_, false))
-      co_await FetchToken(param.token_fetch_timeout);  // if there are no others, these have another try
+    if (!stored) co_await (AskForTokens() || HaveTokens());
     Report(TanvelLinkState::kTokenReady);
 
     Report(TanvelLinkState::kConnecting);
@@ -694,6 +696,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   Connection* conn_ = nullptr;
   std::string sent_token_;                   // with the last registration
   bool refused_ = false, doubtful_ = false;  // that token
+  TimerClock::time_point next_doubt_;        // about which the owner is asked
   std::set<std::string> complaints_;         // since the last registration
   ElapsedClock::time_point last_read_;
   linkproto::LinkMsgHeader received_, sent_;

@@ -52,7 +52,7 @@ struct TanvelLogin {
   std::string host = "127.0.0.1";    // a name or an address, which the server's certificate must carry
   std::uint16_t port = 8000;
   /// In place of host and port, when it is there: asked on the link's network thread before the first
-  /// attempt, and before each that follows one which didn't get in.
+  /// attempt, and before each that follows one which didn't get in, or was thrown out at once.
   std::function<std::pair<std::string, std::uint16_t>()> next_server = {};
   std::string app_id;
   std::string user_agent;

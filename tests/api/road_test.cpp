@@ -222,6 +222,21 @@ TEST_F(Roads, HostTakesItsTimeForTokens) {
   EXPECT_EQ(*road, KqvEngineType::kRoom);
 }
 
+// The user has tokens. That the host is asked for others is no reason to stay.
+TEST_F(Roads, RoomServiceFailsAndTheHostHasNoAnswer) {
+  LoginToBoth();
+  engine.release();
+  host = std::make_shared<HostWithTokens>(
+      [kept = std::vector<TEQORoomEngineTokenReply>()](const auto& reply) mutable { kept.push_back(reply); });
+  engine.setDelegate(host);
+  service.RefuseRegistrations(503, INT_MAX);
+  MakeEngine();
+  Start();
+  engine.loginWithUserID("alice");
+  GetIn(25s);
+  EXPECT_EQ(Road(), KqvEngineType::kMessaging);
+}
+
 TEST_F(Roads, TunnelCostsNoComment) {
   LoginToBoth();
   const auto visitor = std::make_shared<Visitor>();

@@ -563,13 +563,14 @@ TEST_F(RtcComponentTest, ARecordingAndARelayEndWithTheirConference) {
   answers.With("done", 1);
   rtc->startBypassLiveStreaming(1);
   events().With("4 {}", 1);
-  rtc->leaveChannel(true);
+  for (int i = 0; i < 2; ++i) rtc->leaveChannel(true);
   events().With("3 {}", 1);
   rtc->stopBypassLiveStreaming(false);
   events().With("5 {}", 1);
   Join();
   rtc->startRecording(1, Done(), Refused());
   answers.With("done", 2);
+  EXPECT_EQ(events().With("3 {}").size(), 1u);  // one conference has ended
 }
 
 // A host needn't wait for the service between two calls.

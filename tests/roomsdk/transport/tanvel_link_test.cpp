@@ -178,18 +178,20 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
 }
 
 TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
-  RoomService service;
-  service.RefuseRegistrations(503, 3);
-  User user(service);
-  user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
-    user.Note([&] { ++user.asked; });
-    user.asked == 2 ? succeed("fresh", "") : fail();
-  });
-  user.LoginAndWait();
-  Strings tokens;
-  for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
-  EXPECT_EQ(tokens, (Strings{"stored", "stored", "fresh", "fresh"}));
-  EXPECT_EQ(user.asked, 3);
+  for (const std::string next : {"stored", "fresh"}) {
+    RoomService service;
+    service.RefuseRegistrations(503, 3);
+    User user(service);
+    user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
+      user.Note([&] { ++user.asked; });
+      next == "fresh" ? succeed(next, "") : fail();
+    });
+    user.LoginAndWait();
+    Strings tokens;
+    for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
+    EXPECT_EQ(tokens, (Strings{"stored", next, next, next}));
+    EXPECT_EQ(user.asked, 1);
+  }
 }
 
 TEST(TanvelLink, LeavesAServerThatRegistersAndCloses) {
