@@ -80,7 +80,10 @@ void Loopback::Listen(bool on) {
   std::lock_guard lock(mutex);
   for (auto& connection : connections) connection.over = true;
   Wake();
-  if (listener_ >= 0) close(listener_);
+  if (listener_ >= 0) {
+    shutdown(listener_, SHUT_RDWR);  // the thread's poll keeps what is only closed
+    close(listener_);
+  }
   listener_ = on ? Bind(&port) : -1;
   if (on && listen(listener_, 128))
     throw std::system_error(errno, std::generic_category(), "service on loopback");
@@ -122,10 +125,11 @@ void Loopback::Run() {
 }
 
 void Loopback::Accept() {
+  const int accepted = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
+  if (accepted < 0) return;
   Connection& c = connections.emplace_back();
   c.number = ++last_connection_;
-  c.socket = accept4(listener_, nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC);
-  c.over = c.socket < 0;
+  c.socket = accepted;
   const int on = 1;
   setsockopt(c.socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof(on));
   if (certificate == Certificate::kSilence) return;
