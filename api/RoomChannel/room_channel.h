@@ -53,9 +53,10 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   const std::string& userID() const { return userID_; }
   /// The user signs out: camera, microphone, picture and sound go off. The visit goes on.
   void EndMedia() { End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>(); }
+  /// The engine begins to end: the host hears no more of its messages.
+  void StopHearing() { hears_ = false; }
   /// The engine ends: so does all that might still call the host. The visit goes on.
   void EndAll() {
-    hears_ = false;
     End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC, TEQOChat, TEQOWhiteBoard, TEQODocument>();
   }
   /// The user signs in: a visit that goes on hears the room's messages again, also from another engine.

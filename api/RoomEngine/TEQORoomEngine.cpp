@@ -239,7 +239,11 @@ void TEQORoomEngine::Impl::Release() {
   std::unique_lock turn(releases_, std::defer_lock);  // who comes second waits for the same end
   if (!in_callback) turn.lock();
 
-  for (const auto& channel : Channels()) channel->EndAll();
+  for (const auto& channel : Channels()) {
+    // Only now: once the engine has gone, another thread may have signed in to the next one.
+    channel->StopHearing();
+    channel->EndAll();
+  }
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});
