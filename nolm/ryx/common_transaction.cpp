@@ -193,7 +193,7 @@ void CommonTransactionManager::StartTimer(const Job& job, std::int64_t interval)
     const Job job = weak.lock();
     if (!job) return;
     job->timer_id_ = EventLoop::kInvalidTimerId;
-    if (delegate_.IsWaiting(job)) job->UpdateLastRecvTime();
+    if (delegate_.IsWaiting(job) || context_->file_service_loop->IsLate()) job->UpdateLastRecvTime();
     const std::int64_t loss = job->HasLossTime(), silence = delegate_.MaxSilence();
     if (loss < wait && loss < silence) return StartTimer(job, silence);
     const ErrorResult error = delegate_.OnExpired(job, wait);

@@ -5,6 +5,7 @@
 #include <future>
 #include <utility>
 
+#include "nolm/base/clock.h"
 #include "nolm/base/outcome.h"
 
 namespace nolm::ryx {
@@ -51,8 +52,10 @@ bool EventLoop::QueueTask(Task task) {
 std::int64_t EventLoop::AddTimer(std::int64_t milliseconds, Task callback) {
   constexpr std::int64_t kNever = 1'000'000'000'000;  // in 30 years; nanoseconds can't count much more
   const std::chrono::milliseconds delay(std::clamp<std::int64_t>(milliseconds, 0, kNever));
-  const auto fire = [this, callback = std::move(callback)] {
-    if (running_) callback();
+  const auto fire = [this, due = base::TimerClock::now() + delay, callback = std::move(callback)] {
+    if (!running_) return;
+    is_late_ = base::StoodStill(due);
+    callback();
   };
   const auto id = running_ ? queue_->Post(fire, delay, this) : 0;
   if (id == 0) {

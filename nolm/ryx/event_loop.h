@@ -54,6 +54,7 @@ class EventLoop {
   /// isn't running.
   std::int64_t AddTimer(std::int64_t milliseconds, Task callback);
   bool RemoveTimer(std::int64_t id);  // false when it has fired or never was
+  bool IsLate() const { return is_late_; }  // the timer that is firing, as `base::StoodStill` has it
 
   bool IsCurrentThread() const { return queue_->OnThisThread(); }
 
@@ -62,6 +63,7 @@ class EventLoop {
   const std::shared_ptr<base::TaskLoop> queue_;
   const base::Logger logger_;
   std::atomic<bool> running_ = false;
+  bool is_late_ = false;  // only on the loop's thread
 };
 
 /// Makes a task that runs exactly once, also when nobody takes it: where it is called, or where it is

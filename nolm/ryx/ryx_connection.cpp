@@ -409,25 +409,30 @@ void RyxConnection::SendHeartBeatRequest(bool closes) {
   pings_[request.get()] = {given_ + static_cast<std::int64_t>(unsent_.size()), DateTime::ElapsedMillis()};
   SendOwnRequest(request, Setting::Get()->times.ping,
                  [weak = weak_from_this(), closes](const auto& request, const auto& response) {
-                   const auto self = weak.lock();
-                   if (!self) return;
-                   if (closes) self->checks_peer_ = false;
-                   const auto ping = self->pings_.extract(request.get());
-                   if (ping.empty()) return;  // so is the connection that it was on
-                   const std::int64_t begin = ping.mapped().begin;
-                   if (!response->local_error.local) {
-                     RunTimeCenter::GetInstance().set_service_time(
-                         base::ToInt<std::int64_t>(response->GetHeaderValueByName("server-timestamp")),
-                         DateTime::ElapsedMillis() - begin);
-                   } else if (self->transport_ && !self->transport_->IsReading()) {
-                     // The answer waits behind what somebody still works on: the peer isn't to blame.
-                     self->last_recv_time_ = DateTime::ElapsedMillis();
-                   } else if (self->status_ >= Connected &&
-                              (closes ? self->last_recv_time_ <= begin : self->CheckIfZombieTimeout())) {
-                     self->logger_.Info(self->log_, ", ping failed, long time no data receive, will close");
-                     self->Disconnect();
-                   }
+                   if (const auto self = weak.lock()) self->OnPingEnd(*request, *response, closes);
                  });
+}
+
+void RyxConnection::OnPingEnd(const Request& request, const Response& response, bool closes) {
+  if (closes) checks_peer_ = false;
+  const auto ping = pings_.extract(&request);
+  if (ping.empty()) return;  // so is the connection that it was on
+  const std::int64_t now = DateTime::ElapsedMillis();
+  if (!response.local_error.local)
+    return RunTimeCenter::GetInstance().set_service_time(
+        base::ToInt<std::int64_t>(response.GetHeaderValueByName("server-timestamp")),
+        now - ping.mapped().begin);
+  // The answer may wait behind what somebody still works on: the peer isn't to blame.
+  if (transport_ && !transport_->IsReading()) last_recv_time_ = now;
+  if (status_ < Connected) return;
+  // What came right behind the question may have lain in the socket for as long as the process stood still.
+  const bool silent = now - last_recv_time_ >= Setting::Get()->times.ping * 9 / 10;
+  if (closes ? silent : CheckIfZombieTimeout()) {
+    logger_.Info(log_, ", ping failed, long time no data receive, will close");
+    Disconnect();
+  } else if (closes) {
+    CheckPeer(0);  // until it answers, or nothing comes
+  }
 }
 
 bool RyxConnection::CheckIfIdleTimeout() const {

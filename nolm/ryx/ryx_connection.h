@@ -107,6 +107,7 @@ class RyxConnection final : public AbstractConnectionDelegate,
 
   void CheckHeartBeatStatus();
   void SendHeartBeatRequest(bool closes = false);  // when it isn't answered, however short the silence
+  void OnPingEnd(const Request& request, const Response& response, bool closes);
   void CommitConnectStat(const char* kind, const base::ErrorResult& error) const;
 
   const std::shared_ptr<UserContext> context_;

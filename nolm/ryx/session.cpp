@@ -212,9 +212,13 @@ void Session::Subscribe(AuthCallback callback, const std::shared_ptr<SubscribeEx
   SubscribeOtherConnections(true);
 }
 
+/// One that nobody waits for any more is closed: a server that refuses all tokens would have the owner asked
+/// for others without end.
 void Session::SubscribeOtherConnections(bool force) {
   for (const auto& connection : connection_manager_.OtherConnections())
-    if (connection_manager_.master_connection()->status() == Authed && connection->status() == Connected)
+    if (connection->status() == Connected && !IsWanted(*connection))
+      connection_manager_.RemoveConnection(connection);
+    else if (connection->status() == Connected && connection_manager_.master_connection()->status() == Authed)
       connection->registration().Subscribe(nullptr, force, nullptr);
 }
 

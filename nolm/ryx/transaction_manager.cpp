@@ -414,18 +414,23 @@ void TransactionManager::SetDeadline(const TransactionPtr& transaction, std::int
 
 void TransactionManager::ProcessTimeouts() {
   timer_id_ = EventLoop::kInvalidTimerId;
+  const bool stood_still = context_->session_loop->IsLate();
   std::vector<TransactionPtr> late;
   for (const auto now = DateTime::CurrentSteadyClockMillis();
        !deadlines_.empty() && deadlines_.begin()->first <= now;) {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
     const Request& request = *transaction->request;
     const auto connection = delegate_.GetConnectionById(transaction->connection_id);
-    const std::int64_t sign = connection ? connection->last_sign(request) : 0;
-    if (transaction->state != TransactionStatus::PENDING && sign > 0 &&
-        Due(sign, request.context->timeout) > now) {
-      SetDeadline(transaction, sign);  // a file may take longer than any limit, as long as something moves
+    std::int64_t begin = 0;
+    if (stood_still)
+      begin = now;
+    else if (connection && transaction->state != TransactionStatus::PENDING)
+      begin = connection->last_sign(request);
+    if (begin > 0 && Due(begin, request.context->timeout) > now) {
+      SetDeadline(transaction, begin);  // a file may take longer than any limit, as long as something moves
       // So does its job. Once it was cut three times only answers keep that alive, or it might have no end.
-      if (request.context->on_more_time && request.retry_times >= 0) request.context->on_more_time();
+      if (request.context->on_more_time && (stood_still || request.retry_times >= 0))
+        request.context->on_more_time();
     } else {
       late.push_back(transaction);
     }

@@ -151,6 +151,40 @@ class FileService : public testing::Test {
   std::shared_ptr<UserAgent> agent = CreateUserAgent("mark");
 };
 
+TEST_F(FileService, WhatCameWhileTheProcessStoodStillIsInTime) {
+  Setting::Update([](Setting& setting) { setting.times.job = 1000; });
+  agent->Start(true);
+  const auto heard = Download(Path("file"));
+  StandStill(DispatchManager::GetInstance()->file_dispatch_center,
+             [this] { Ask(0).Reply(200, Part(0, "hello", 5)); });
+  EXPECT_TRUE(Hears(heard, "start; 5/5; got 5; "));
+}
+
+TEST_F(FileService, NobodyIsAskedForTokensForAFileThatHasFailed) {
+  server.handler = [](const auto& link, const auto& frame) {
+    const auto request = std::dynamic_pointer_cast<Request>(frame);
+    if (!request || request->GetHeaderValueByName("subscribe").empty())
+      return FakeServer::Answer(link, frame);
+    link->Reply(*request, 401);
+  };
+  std::atomic<int> questions = 0;
+  owner->act = [&](const std::string& what) {
+    if (!what.starts_with("new token")) return;
+    ++questions;
+    agent->TriggerAuth();  // with others, which are as bad
+  };
+  agent->Start(true);
+  const auto heard = Download(Path("file"), "a");
+  EXPECT_TRUE(Eventually([&] { return questions > 2; }));
+  agent->CancelFileTask("a");
+  EXPECT_TRUE(Eventually([&] {
+    const int before = questions;
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    return heard->text() != "start; " && questions == before;
+  }));
+  agent = nullptr;  // it would still ask for `questions`
+}
+
 // ---- Up ----
 
 TEST_F(FileService, SendsAFileInFragmentsAndCommitsIt) {

@@ -8,6 +8,7 @@
 #include <string>
 #include <thread>
 
+#include "nolm/ryx/event_loop.h"
 #include "nolm/ryx/user_agent.h"
 
 namespace nolm::ryx {
@@ -99,6 +100,15 @@ inline std::shared_ptr<Outcomes> Send(UserAgent& agent, const std::string& uri, 
   context->enable_retry = retry;
   agent.SendRequest(request, context);
   return context;
+}
+
+/// To the thread it is as if the process had stood still: timers that are due within the next second come
+/// more than two seconds late, and only then does it get what the network has brought.
+inline void StandStill(const DispatchCenter& thread, std::function<void()> bring) {
+  thread->Post([bring = std::move(bring)] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(3200));
+    DispatchManager::GetInstance()->network_dispatch_center->Post(bring);
+  });
 }
 
 /// Waits for a condition, not for a time.

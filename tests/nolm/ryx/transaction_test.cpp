@@ -168,6 +168,28 @@ TEST_F(TransactionTest, ARepeatedPushBringsItsOwnFrame) {  // which slows the se
   EXPECT_EQ(listener->frames.size(), 2u);
 }
 
+TEST_F(TransactionTest, WhatCameWhileTheProcessStoodStillIsInTime) {
+  struct Listener : PushListenerBase {
+    void OnRecvRequest(const std::shared_ptr<Request>& request) override { SendResponse(request, 200); }
+  };
+  Setting::Update([](Setting& setting) { setting.times.push = 1000; });
+  server.handler = [](const auto& link, const auto& frame) {
+    if (frame->StartLine() != "RYX /r/a") return FakeServer::Answer(link, frame);
+    link->SendBytes("RYX /push\nmid:m 0\n\n");
+    StandStill(DispatchManager::GetInstance()->session_dispatch_center,
+               [=] { FakeServer::Answer(link, frame); });
+  };
+  agent->Subscribe("/push", std::make_shared<Listener>());
+  agent->Start(true);
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  const auto outcome = std::make_shared<Outcomes>();
+  outcome->timeout = 1000;
+  agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
+  EXPECT_TRUE(Eventually([&] { return outcome->text() != "" && server.seen().size() == 3; }));
+  EXPECT_EQ(outcome->text(), "200 ");
+  EXPECT_EQ(server.seen().back(), "200") << "the answer to the push";
+}
+
 TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
   agent->Start(false);
   const auto outcome = std::make_shared<Outcomes>();

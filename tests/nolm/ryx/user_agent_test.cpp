@@ -310,6 +310,12 @@ TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
   agent->EnterForeground();
   EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 3; }));
   EXPECT_EQ(Seen("/!"), 3);
+
+  dead = 3;
+  agent->EnterForeground();
+  ASSERT_TRUE(Eventually([&] { return Seen("/!") == 4; }));
+  server.link()->SendBytes("RYX /old\nmid:m 0\n\n");  // it has lain in the socket
+  EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 4; }));
 }
 
 TEST_F(UserAgentTest, APingThatWaitsBehindALargeRequestEndsNothing) {
