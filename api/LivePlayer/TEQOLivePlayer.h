@@ -21,6 +21,8 @@
 #include "platform/object.h"
 
 enum TEQOLivePlayerEvent : std::int64_t {
+  // The answer to a start when there is nothing to play. That the live which plays has ended, the channel
+  // tells: TEQORoomMessageLiveStopped.
   TEQOLivePlayerEventNoLive = 0,
   TEQOLivePlayerEventNotStarted = 1,
   TEQOLivePlayerEventEnded = 2,

@@ -71,8 +71,8 @@ class TEQOMonitorHubManager final : public tessmar::cloudconfig::CloudconfigNoti
   void signIn(const std::string& userID);
   void startMonitoring(const TEQOMonitorHubConfigModel& identity);
   void stopMonitoring();
-  /// The same, and waits until what was reported has left the device: for a second at most, and not while the
-  /// log service is away.
+  /// The same, and waits until what was reported has left the device: for a second at most, and not for a log
+  /// service that fails again.
   void finish();
   /// `event` is an id of the event table (roomsdk/monitorhub/metrics.h); others are dropped. "error_code" and
   /// "error_msg" of `info` are also the record's own.

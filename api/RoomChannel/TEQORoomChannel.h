@@ -117,6 +117,9 @@ class TEQORoomChannelProtocol {
 
   // What a channel has made takes the place of the component, and the log warns of anything else; after null
   // the next call above makes a new one. The one before ends as if the room were left.
+  //
+  // A new one, also after another entry, begins with its own switches. Its microphone and camera are open: if
+  // the user had muted himself, mute it before it joins.
   virtual void setChat(std::shared_ptr<TEQOChatProtocol> chat) = 0;
   virtual void setLivePusher(std::shared_ptr<TEQOLivePusherProtocol> pusher) = 0;
   virtual void setLivePlayer(std::shared_ptr<TEQOLivePlayerProtocol> player) = 0;

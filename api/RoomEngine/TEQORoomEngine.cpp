@@ -161,6 +161,7 @@ class TEQORoomEngine::Impl::User final : public wqx::WQXAuthListener {
  private:
   const std::shared_ptr<Impl> engine_;  // lives as long as the process
   const std::string userID_;
+  std::atomic<std::uint32_t> reported_ = 0;  // a bit for each status that telemetry has heard since he was in
 };
 
 void TEQORoomEngine::Impl::Configure(KQVEngine& engine, const TEQORoomEngineConfig& config) {
@@ -442,6 +443,10 @@ void TEQORoomEngine::Impl::User::OnConnectionStatusChanged(WQXConnectionStatus s
       engine_->Send(TEQORoomEngineEventAuthenticated);
       break;
   }
+  // While nobody gets in, each attempt would leave the same records again, all night.
+  const std::uint32_t bit = 1u << static_cast<int>(status), before = reported_.fetch_or(bit);
+  if (status == WQXConnectionStatus::CsAuthed) reported_ = 0;
+  if (before & bit) return;
   const auto network = Reachability::CurrentStatus();
   TEQOMonitorHubManager::sharedInstance()->reportEvent(
       kConnStateChange, {{"conn_state", nolm::base::Concat(status)},

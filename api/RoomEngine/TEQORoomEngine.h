@@ -99,6 +99,9 @@ class HALVERN_API TEQORoomEngine {
   /// components start again. Who was in a room from another device meanwhile enters it again, as that one has
   /// heard what happened there.
   ///
+  /// Leave the rooms first if somebody else may sign in next: who didn't leave stays in their lists, and the
+  /// next user of the device can't take him out.
+  ///
   /// Who signs out before he is in, and in again, may have to wait for three seconds.
   void logout(OnSuccess onSuccess, OnFailure onFailure);
   std::string userID() const;
@@ -130,8 +133,10 @@ class HALVERN_API TEQORoomEngine {
   /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
   ///
   /// It leaves no room: call `leaveRoom()` before. Error 258 may follow that, since nobody waits for its
-  /// answer. Who didn't leave hears old messages when he comes back, before TEQORoomChannelEventEntered; if
-  /// one says that he was removed, it doesn't count.
+  /// answer. A channel that didn't, and that the host has kept, hears at the user's next sign-in what came
+  /// meanwhile, before TEQORoomChannelEventEntered; if a message says that he was removed, it doesn't count.
+  /// By the time a new channel enters, that is gone, or some of it: ask `queryCommentsWithSortedType` for the
+  /// comments.
   ///
   /// A later `globalInitOnceWithConfig` starts afresh.
   void release();

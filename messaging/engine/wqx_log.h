@@ -1,4 +1,6 @@
-// One handler for the log of the room layers, the messaging layers and the long link.
+// One handler for the log of the room layers, the messaging layers and the long link. A host sets it with
+// `WQXEngine::SetLogHandler` (wqx_engine.h). The room engine's start puts its own in that place, and its
+// release leaves none.
 #pragma once
 #include <memory>
 
@@ -15,7 +17,7 @@ class WQXLogHandler {
 
 /// Sends every line from this level on to `handler`, which takes the place of the one before. Without a
 /// handler all lines are dropped; before the first call, those of the long link are, and the others go to
-/// standard error from info on.
+/// standard error from info on. This is the SDK's own name for it, which the library doesn't export.
 void SetLogHandler(WQXLogLevel level, std::shared_ptr<WQXLogHandler> handler);
 
 }  // namespace tessmar::wqx

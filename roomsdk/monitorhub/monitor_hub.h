@@ -41,6 +41,7 @@ struct TransportParam {
   /// Whether it says enough, the log producer's credentials too, and all texts can stand in a request: none
   /// holds blanks or control characters.
   bool IsValid(bool needs_destination) const;
+  bool operator==(const TransportParam&) const = default;
 };
 
 /// Takes records to the log service. Its destructor waits a while for those it has. The manager makes one
@@ -54,8 +55,8 @@ class Transport {
   virtual void SetParam(const TransportParam& param) = 0;
   virtual void SendReportData(ElapsedClock::time_point time, const std::string& metric,
                               const Fields& fields) = 0;
-  /// Sends what it has now, and waits for that: no longer than this, and not for a service that is away or
-  /// still takes nothing. From any thread.
+  /// Sends what it has now, and waits for that: no longer than this, nor once the service has failed again.
+  /// From any thread.
   virtual void Drain(std::chrono::milliseconds limit) = 0;
 
  protected:

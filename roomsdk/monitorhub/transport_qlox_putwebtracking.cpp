@@ -23,7 +23,7 @@ using std::chrono::milliseconds;
 namespace monitorhub {
 namespace {
 
-constexpr milliseconds kDrainPause{50};
+constexpr milliseconds kDrainPause{50}, kLongestPause = std::chrono::minutes(1);
 
 using Json = rapidjson::Writer<rapidjson::StringBuffer>;
 
@@ -79,13 +79,15 @@ class TransportQLOXPutWebtracking::Sender {
   void Drain(milliseconds limit) {
     std::unique_lock lock(mutex_);
     wake_.Notify();
-    changed_.wait_for(lock, limit, [this] { return records_.empty() || away_; });
+    // How an earlier attempt ended may have been true a minute ago.
+    changed_.wait_for(lock, limit,
+                      [this, before = attempts_] { return records_.empty() || failed_ > before; });
   }
 
   void SetParam(const TransportParam& param) {
     const std::lock_guard lock(mutex_);
+    if (param_ != param) wake_.Notify();
     param_ = param;
-    wake_.Notify();
   }
 
   void Push(std::string record) {
@@ -99,7 +101,8 @@ class TransportQLOXPutWebtracking::Sender {
   enum class Attempt { kUnreached, kFailed, kAnswered };
 
   asio::awaitable<void> Run() {
-    bool alone = false;  // whether the oldest record travels alone
+    bool alone = false;    // whether the oldest record travels alone
+    milliseconds pause{};  // from one failed attempt to the next; only an answer sets it back
     for (;;) {
       std::unique_lock lock(mutex_);
       if (!param_ || records_.empty()) {
@@ -110,23 +113,27 @@ class TransportQLOXPutWebtracking::Sender {
       const TransportParam param = *param_;
       std::size_t count = 0;
       const std::string request = MakeRequest(param, MakeBody(alone ? 0 : param.maxBatchBytes, &count));
+      ++attempts_;
       lock.unlock();
 
       const auto start = std::chrono::steady_clock::now();
       const Attempt attempt = co_await Deliver(param, request);
       lock.lock();
       away_ = attempt != Attempt::kAnswered;
+      if (away_) failed_ = attempts_;
       changed_.notify_all();
       if (!away_) {
         for (; count > 0; --count, records_.pop_front()) waiting_ -= records_.front().size();
         alone = false;
+        pause = {};
         continue;
       }
       if (attempt == Attempt::kFailed) alone = true;
       const auto passed = std::chrono::steady_clock::now() - start;
-      const auto pause = draining_ ? kDrainPause : milliseconds(param.retryIntervalMs) - passed;
+      pause = std::max(std::min(2 * pause, kLongestPause), milliseconds(param.retryIntervalMs));
+      const auto wait = draining_ ? kDrainPause : pause - passed;
       lock.unlock();
-      co_await wake_.Wait(pause);
+      co_await wake_.Wait(wait);
     }
   }
 
@@ -163,7 +170,8 @@ class TransportQLOXPutWebtracking::Sender {
   std::deque<std::string> records_;  // oldest first
   std::size_t waiting_ = 0;          // bytes in them
   std::condition_variable changed_;
-  bool away_ = false;  // the service, as the last attempt found it
+  bool away_ = false;                        // the service, as the last attempt found it
+  std::uint64_t attempts_ = 0, failed_ = 0;  // how many there were, and which one failed last
   bool draining_ = false;
 
   const nolm::base::Event wake_;

@@ -418,6 +418,19 @@ TEST_F(ApiTest, TelemetrySpeaksOfWhoIsInARoomOrElseOfWhoSignedInLast) {
   EXPECT_EQ(named(), "dave@");
 }
 
+TEST_F(ApiTest, TelemetryHearsEachStatusOnceUntilTheUserIsIn) {
+  Start();
+  Login("alice");
+  const auto lost = host->events.With("lost the connection").size();
+  service.Listen(false);
+  host->events.With("lost the connection", lost + 2);  // the loss, and an attempt that fails
+  service.Listen(true);
+  host->events.With("authenticated", 2);
+  engine.release();
+  // Five on the way in, two while nobody gets in, and the other three once he does
+  EXPECT_EQ(host->log.With("reportEvent(801)").size(), 10u);
+}
+
 TEST_F(ApiTest, AKickOutIsOfTheUserWhoWasKickedOut) {
   Start();
   Login("alice");

@@ -18,6 +18,8 @@ using std::chrono::milliseconds, std::chrono::seconds;
 namespace {
 
 constexpr std::int64_t kStaleAfter = 600;  // s; the service refuses logs whose time is too far from its own
+// A pause between attempts grows up to these. A wrong clock stays wrong for longer than a network stays away.
+constexpr milliseconds kLongestPause = std::chrono::minutes(1), kLongestPauseForTime = std::chrono::hours(1);
 constexpr const char* kLeftOver = "producer is being destroyed, producer has no time to send this buffer out";
 
 std::int64_t Now(const log_producer_config& config) {
@@ -39,12 +41,6 @@ struct log_producer {
     std::int64_t time = 0;      // what its logs were last stamped with, more or less
     std::size_t accounted = 0;  // of the buffer's limit
   };
-  // Waits between attempts: longer while the same error lasts, anew with another one.
-  struct Retry {
-    std::optional<log_send_result> last;
-    Clock::duration wait{};
-    Clock::time_point since = Clock::now();
-  };
 
   log_producer(std::shared_ptr<const log_producer_config> settings, on_log_producer_send_done_function done);
   ~log_producer();
@@ -60,7 +56,7 @@ struct log_producer {
   void EncodeNext(std::unique_lock<std::mutex>& lock);
   void SendNext(std::unique_lock<std::mutex>& lock);
   void Send(Package package);
-  bool TryAgain(Retry* retry, const post_log_result& result, const Package& package);
+  bool Settle(log_send_result kind, const post_log_result& result, const Package& package, bool in_time);
   bool NothingLeft() const { return closed.empty() && packages.empty() && sending == 0; }  // under the lock
   void Done(log_producer_result result, const lz4_log_buf& package, std::string_view request_id,
             std::string_view message) const;
@@ -81,7 +77,7 @@ struct log_producer {
   std::int64_t buffered = 0;  // bytes in all that waits or is being sent
   std::uint64_t recoveries = 0;
   std::uint64_t failed = 0;  // how many there were before the latest attempt that has to be repeated
-  bool away = false;         // the service, as the last upload found it
+  milliseconds pause{};      // behind a failure, whichever package it met; only a delivery sets it back
   bool shutdown = false;
 
   bool flusher_sends = false;  // nobody else does
@@ -248,26 +244,32 @@ void log_producer::SendNext(std::unique_lock<std::mutex>& lock) {
 }
 
 void log_producer::Send(Package package) {
-  Retry retry;
+  const auto limit = Clock::now() + seconds(config->retry_limit_sec);
+  log_send_result kind = log_send_result::ok;
   std::unique_lock lock(mutex);
   while (!shutdown) {
     const std::uint64_t recovered = recoveries;
     lock.unlock();
     const std::int64_t now = Now(*config);
-    if (std::abs(now - package.time) > kStaleAfter || retry.last == log_send_result::time_error) {
+    if (std::abs(now - package.time) > kStaleAfter || kind == log_send_result::time_error) {
       fix_log_group_time(&package, now);
       package.time = now;
     }
     const post_log_result result = post_logs_from_lz4buf(
         config->endpoint, log_producer_config_get_security(*config), config->project, config->logstore,
         package, {config->connect_timeout_sec, config->send_timeout_sec, now + config->ntp_time_offset});
-    const bool again = TryAgain(&retry, result, package);
+    kind = SendStatusToResult(result);
+    const bool again = Settle(kind, result, package, Clock::now() < limit);
     lock.lock();
-    away = result.status <= 0;
     if (again) failed = std::max(failed, recovered);
     changed.notify_all();
+    const milliseconds longest = kind == log_send_result::time_error ? kLongestPauseForTime : kLongestPause;
+    pause = kind == log_send_result::ok
+                ? milliseconds()
+                : std::max(std::min(2 * pause, longest), milliseconds(config->retry_wait_ms));
     if (!again) return;
-    changed.wait_for(lock, retry.wait, [&] { return shutdown || recoveries != recovered; });
+    const auto next = kind == log_send_result::unauthorized ? limit : std::min(Clock::now() + pause, limit);
+    changed.wait_until(lock, next, [&] { return shutdown || recoveries != recovered; });
   }
   buffered -= package.accounted;
   lock.unlock();
@@ -275,26 +277,24 @@ void log_producer::Send(Package package) {
   Done(LOG_PRODUCER_SEND_EXIT_BUFFERED, package, {}, kLeftOver);
 }
 
-// Reports the attempt and decides on the package.
-bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const Package& package) {
+// Reports the attempt and decides on the package: whether it is sent again.
+bool log_producer::Settle(log_send_result kind, const post_log_result& result, const Package& package,
+                          bool in_time) {
   struct Outcome {
     log_producer_result result;
     bool retries;
-    log_send_result same_as;
     const char* line;
   };
-  using enum log_send_result;
   static constexpr Outcome kOutcomes[] = {
-      {LOG_PRODUCER_OK, false, ok, "send success"},
-      {LOG_PRODUCER_SEND_NETWORK_ERROR, true, network_error, "send network error"},
-      {LOG_PRODUCER_SEND_QUOTA_ERROR, true, quota_error, "send quota error"},
-      {LOG_PRODUCER_SEND_UNAUTHORIZED, true, unauthorized, "send unauthorized"},
-      {LOG_PRODUCER_SEND_SERVER_ERROR, true, network_error, "send network error"},
-      {LOG_PRODUCER_SEND_DISCARD_ERROR, false, discard_error, ""},
-      {LOG_PRODUCER_SEND_TIME_ERROR, true, time_error, "send time error"},
-      {LOG_PRODUCER_SEND_UNAUTHORIZED, false, not_found, ""},
+      {LOG_PRODUCER_OK, false, "send success"},
+      {LOG_PRODUCER_SEND_NETWORK_ERROR, true, "send network error"},
+      {LOG_PRODUCER_SEND_QUOTA_ERROR, true, "send quota error"},
+      {LOG_PRODUCER_SEND_UNAUTHORIZED, true, "send unauthorized"},
+      {LOG_PRODUCER_SEND_SERVER_ERROR, true, "send network error"},
+      {LOG_PRODUCER_SEND_DISCARD_ERROR, false, ""},
+      {LOG_PRODUCER_SEND_TIME_ERROR, true, "send time error"},
+      {LOG_PRODUCER_SEND_UNAUTHORIZED, false, ""},
   };
-  const log_send_result kind = SendStatusToResult(result);
   const Outcome& outcome = kOutcomes[static_cast<int>(kind)];
   Done(outcome.result, package, result.request_id, result.error_message);
 
@@ -305,25 +305,14 @@ bool log_producer::TryAgain(Retry* retry, const post_log_result& result, const P
                  // On a network that asks for a login first it may be a whole page.
                  nolm::base::Printable(std::string_view(result.error_message).substr(0, 1000)));
   };
-  const auto now = Clock::now();
-  if (outcome.retries) {
-    if (kind == unauthorized)
-      *retry = {kind, Clock::duration::max(), retry->since};  // other credentials end the wait
-    else if (retry->last != outcome.same_as)
-      *retry = {outcome.same_as, milliseconds(config->retry_wait_ms), now};
-    else if (kind == time_error || retry->wait < 4 * milliseconds(config->retry_wait_ms))
-      retry->wait *= 2;  // a wrong clock stays wrong for longer than a network stays away
-    const auto left = retry->since + seconds(config->retry_limit_sec) - now;
-    if (left >= left.zero()) {
-      retry->wait = std::min(retry->wait, left);
-      log(LOG_PRODUCER_LEVEL_WARN, outcome.line);
-      return true;
-    }
+  if (outcome.retries && in_time) {
+    log(LOG_PRODUCER_LEVEL_WARN, outcome.line);
+    return true;
   }
   std::unique_lock lock(mutex);
   const std::string total = nolm::base::Concat(", total buffer : ", buffered -= package.accounted);
   lock.unlock();
-  if (kind == ok) {
+  if (kind == log_send_result::ok) {
     log(LOG_PRODUCER_LEVEL_DEBUG, outcome.line, total);
   } else {
     log(LOG_PRODUCER_LEVEL_WARN, "send fail, discard data", total);
@@ -393,7 +382,7 @@ void log_producer_client_drain(log_producer* producer, milliseconds limit) {
   producer->Recover();
   // Only what isn't a package's own fault is repeated, so one of them speaks for all.
   producer->changed.wait_for(lock, limit, [producer] {
-    return producer->away || producer->failed == producer->recoveries || producer->NothingLeft();
+    return producer->failed == producer->recoveries || producer->NothingLeft();
   });
 }
 

@@ -44,7 +44,7 @@ struct log_producer_config {
 
   std::int32_t send_thread_count = 0;  // 0: the thread that encodes also sends
   std::int32_t connect_timeout_sec = 10, send_timeout_sec = 15;
-  std::int32_t retry_wait_ms = 500;  // doubled twice while the error lasts, a wrong time's again and again
+  std::int32_t retry_wait_ms = 500;  // doubled by each failure until something is delivered, up to a minute
   std::int32_t retry_limit_sec = 24 * 60 * 60;
   std::int32_t destroy_wait_ms = 2000;  // for what is left at the end
   bool compress = true;
@@ -88,8 +88,7 @@ log_producer_result log_producer_client_add_log_with_time(log_producer* producer
                                                           bool flush = false);
 /// A package that is encoded already.
 log_producer_result log_producer_client_add_raw_log_buffer(log_producer* producer, lz4_log_buf package);
-/// Uploads what was added, and waits for that: no longer than this, and not for a service that is away or
-/// still takes nothing.
+/// Uploads what was added, and waits for that: no longer than this, nor once the service has failed again.
 void log_producer_client_drain(log_producer* producer, std::chrono::milliseconds limit);
 /// Uploads that wait for their next attempt or for other credentials try again now.
 void log_producer_client_network_recover(log_producer* producer);

@@ -107,7 +107,7 @@ TEST(LogProducer, JudgesAnswers) {
 }
 
 TEST(LogProducer, GivesUpAfterTheLimit) {
-  const std::pair<int, std::vector<int>> cases[] = {{503, {7, 7, 3}}, {401, {6, 3}}};
+  const std::pair<int, std::vector<int>> cases[] = {{503, {7, 3}}, {401, {6, 3}}};
   for (const auto& [status, results] : cases) {
     HttpServer server([&](const auto&) { return Status(status); });
     Producer producer(server);
@@ -118,7 +118,8 @@ TEST(LogProducer, GivesUpAfterTheLimit) {
 }
 
 TEST(LogProducer, DrainsUnlessTheServiceStillTakesNothing) {
-  for (const auto& refusal : {Status(401), Status(403), Status(503), Status(400, "RequestTimeExpired")}) {
+  for (const auto& refusal :
+       {Status(401), Status(403), Status(503), Status(400, "RequestTimeExpired"), std::string()}) {
     std::atomic<bool> open = false;
     HttpServer server([&](const auto&) { return open ? HttpServer::kOk : refusal; });
     Producer producer(server);
@@ -138,18 +139,21 @@ TEST(LogProducer, DrainsUnlessTheServiceStillTakesNothing) {
   }
 }
 
-TEST(LogProducer, WaitsLongerEachTimeForTheRightTime) {
+// Neither another kind of failure nor the next package sets the pause back.
+TEST(LogProducer, WaitsLongerEachTimeUntilSomethingIsDelivered) {
+  const std::string answers[] = {
+      Status(400, "RequestTimeExpired"), "", Status(403), Status(400, "other"), Status(503), HttpServer::kOk};
   std::vector<std::chrono::steady_clock::time_point> at;
   HttpServer server([&](const auto&) {
     at.push_back(std::chrono::steady_clock::now());
-    return at.size() < 6 ? Status(400, "RequestTimeExpired") : HttpServer::kOk;
+    return answers[std::min<std::size_t>(at.size(), 6) - 1];
   });
   Producer producer(server);
-  log_producer_client_add_log(producer.Start(), kPair, true);
-  EXPECT_EQ(server.Wait(6).size(), 6u);
-  EXPECT_EQ(producer.End(), (std::vector<int>{9, 9, 9, 9, 9, 0}));
-  for (std::size_t i = 1; i < at.size(); ++i)
-    EXPECT_GE(at[i] - at[i - 1], std::chrono::milliseconds(5 << i)) << i;
+  log_producer* const log = producer.Start();
+  for (int i = 0; i < 2; ++i) log_producer_client_add_log(log, kPair, true);
+  ASSERT_EQ(server.Wait(6).size(), 6u);
+  EXPECT_EQ(producer.End(), (std::vector<int>{9, 4, 5, 8, 3, 7, 0}));
+  for (const int i : {1, 2, 3, 5}) EXPECT_GE(at[i] - at[i - 1], std::chrono::milliseconds(5 << i)) << i;
 }
 
 TEST(LogProducer, RetriesWithNewTimes) {

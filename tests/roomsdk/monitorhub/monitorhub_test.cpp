@@ -348,18 +348,39 @@ TEST(WebTracking, AfterAFailureTheOldestGoesAlone) {
   for (int i = 0; i < 6; ++i) EXPECT_EQ(Count(requests[i]), expected[i]) << i;
 }
 
-TEST(WebTracking, TheEndDoesNotWaitForTheNextAttempt) {
-  std::atomic<int> next = 0;
-  HttpServer server([&](const auto&) { return next++ == 0 ? "" : HttpServer::kOk; });
-  {
-    WebTracking tracking(server);
-    tracking.param.retryIntervalMs = 3600000;
-    tracking.Send({});
-    tracking.transport.SetParam(tracking.param);
-    server.Wait(1);
-    std::this_thread::sleep_for(50ms);  // it waits by now
+TEST(WebTracking, WaitsLongerEachTime) {
+  std::vector<std::chrono::steady_clock::time_point> at;
+  HttpServer server([&](const auto&) {
+    at.push_back(std::chrono::steady_clock::now());
+    return at.size() < 5 ? "" : HttpServer::kOk;
+  });
+  WebTracking tracking(server);
+  tracking.Send({});
+  const auto start = std::chrono::steady_clock::now();
+  tracking.transport.SetParam(tracking.param);
+  ASSERT_EQ(server.Wait(5).size(), 5u);
+  EXPECT_GE(at[4] - start, 280ms);  // 40, 80 and 160; the call above may end the first pause
+}
+
+TEST(WebTracking, NeitherADrainNorTheEndWaitsForTheNextAttempt) {
+  for (const bool drain : {true, false}) {
+    std::atomic<int> next = 0;
+    HttpServer server([&](const auto&) { return next++ == 0 ? "" : HttpServer::kOk; });
+    {
+      WebTracking tracking(server);
+      tracking.param.retryIntervalMs = 3600000;
+      tracking.transport.SetParam(tracking.param);
+      std::this_thread::sleep_for(50ms);  // it has taken them by now, which ends a wait
+      tracking.Send({});
+      server.Wait(1);
+      std::this_thread::sleep_for(50ms);  // it waits by now
+      if (drain) {
+        tracking.transport.Drain(1min);
+        EXPECT_EQ(server.Wait(0).size(), 2u);
+      }
+    }
+    EXPECT_EQ(server.Wait(0).size(), 2u);
   }
-  EXPECT_EQ(server.Wait(0).size(), 2u);
 }
 
 TEST(WebTracking, KeepsOnlySoMuchWhileNothingCanLeave) {
