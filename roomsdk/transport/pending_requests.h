@@ -1,13 +1,12 @@
 // The requests of a link that have no outcome yet.
 #pragma once
+#include <chrono>
 #include <cstdint>
 #include <list>
 #include <optional>
 #include <string>
 #include <unordered_map>
 #include <utility>
-
-#include "nolm/base/clock.h"
 
 namespace tanvel_client {
 
@@ -17,7 +16,7 @@ struct PendingRequest {
   std::uint64_t request_id = 0;
   bool retry = false;  // an unanswered one goes out again on the next connection
   std::string frame;   // until it can't be needed any more
-  nolm::base::TimerClock::time_point until = {};
+  std::chrono::milliseconds until = {};
   bool sent = false;
 
   void Send(std::string& out) {
@@ -34,7 +33,6 @@ class PendingRequests {
   using List = std::list<PendingRequest>;
 
   bool empty() const { return requests_.empty(); }
-  const PendingRequest& oldest() const { return requests_.front(); }
 
   PendingRequest& Add(PendingRequest&& request) {
     requests_.push_back(std::move(request));
@@ -51,10 +49,9 @@ class PendingRequests {
     return request_id;
   }
 
-  List TakeOverdue() {
-    const auto now = nolm::base::TimerClock::now();
+  List TakeOverdue(std::chrono::milliseconds waited) {
     auto end = requests_.begin();
-    while (end != requests_.end() && end->until <= now) by_message_.erase(end++->message_id);
+    while (end != requests_.end() && end->until < waited) by_message_.erase(end++->message_id);
     List taken;
     taken.splice(taken.end(), requests_, requests_.begin(), end);
     return taken;

@@ -232,7 +232,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       inbox_.swap(absorbed_);
       woken_ = false;
     }
-    const auto until = TimerClock::now() + owner_->param.request_timeout;
+    const auto until = waited_ + owner_->param.request_timeout;
     for (auto& item : absorbed_) {
       if (auto* const request = std::get_if<PendingRequest>(&item)) {
         request->until = until;
@@ -389,16 +389,21 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     const auto start = ElapsedClock::now();
     std::optional<ElapsedClock::time_point> last_heartbeat;
-    for (;;) {
+    auto asked = start;  // by the first heartbeat that nothing has followed
+    for (auto last_look = start;;) {
       const auto now = ElapsedClock::now();
-      if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
-      if (now > last_read_ + param.read_idle_timeout) co_return;
+      // What can be read behind a freeze or a sleep may be as old as that, and tells nothing.
+      if (now > std::exchange(last_look, now) + param.read_idle_timeout) co_return;
       if (!ready_ && now >= start + param.register_timeout) co_return;
       if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
         last_heartbeat = now;
+        if (last_read_ >= asked) asked = now;
         SendEmpty("/h", NewMessageId(), linkproto::kPLT_Protobuf3);
         Flush();
       }
+      if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
+      // Behind a shorter one the server has only now been asked, and gets time to answer.
+      if (now > std::max(last_read_ + param.read_idle_timeout, asked + 3 * param.check_interval)) co_return;
       co_await Sleep(param.check_interval);
     }
   }
@@ -426,16 +431,19 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     }
   }
 
+  /// Counts its looks in place of the time: behind a freeze, answers are still to be read, or were lost with
+  /// the connection. Those for an owner who is behind lie behind pushes, so they may take five times as long.
   awaitable<void> EndOverdue() {
+    const auto interval = owner_->param.check_interval;
     for (;;) {
-      FailAll(pending_.TakeOverdue(), TanvelErrorEnum::kRequestTimeout);
-      Deliver();
       if (pending_.empty()) {
         awaits_request_ = true;
         co_await request_added_.Wait();
-      } else {
-        co_await SleepUntil(pending_.oldest().until);
       }
+      co_await Sleep(interval);
+      waited_ += OwnerIsBehind() ? interval / 5 : interval;
+      FailAll(pending_.TakeOverdue(waited_), TanvelErrorEnum::kRequestTimeout);
+      Deliver();
     }
   }
 
@@ -685,6 +693,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   std::vector<std::variant<PendingRequest, Step>> absorbed_;
   std::vector<OwnerCall> calls_;
   PendingRequests pending_;
+  TanvelLinkParam::Time waited_{};  // for answers, by the looks for overdue ones
   Event request_added_, login_changed_, login_again_, caught_up_;
   bool awaits_request_ = false;
   bool logged_in_ = false;

@@ -397,6 +397,26 @@ TEST(TanvelLink, AnswersForAServerThatDoesNot) {
   EXPECT_EQ(user.Outcomes(late).size(), 1u);
 }
 
+// As all threads do when the system freezes the application. The answer may have come meanwhile.
+TEST(TanvelLink, CountsNoTimeInWhichItStoodStill) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  TanvelLinkParam param = Fast();
+  param.request_timeout = 2s;
+  User user(service, "ann", param);
+  std::uint64_t call = 0;
+  user.login.next_server = [&] {  // on the network thread
+    const bool first = call == 0;
+    if (first)
+      call = user.Request(kCall);
+    else
+      std::this_thread::sleep_for(param.request_timeout + 100ms);
+    return std::pair(service.host(), first ? std::uint16_t{1} : service.port());
+  };
+  user.LoginAndWait();
+  EXPECT_EQ(user.Outcome(call), "||{}");
+}
+
 TEST(TanvelLink, StopsWhileAHandlerKeepsSending) {
   RoomService service;
   service.SetAnswer(kCall, {});
@@ -534,16 +554,24 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
   }
 }
 
-// Its server has heard nothing of it meanwhile either.
-TEST(TanvelLink, LeavesAConnectionThatWasSilentWhileTheDeviceSlept) {
+// Its server has heard nothing of it meanwhile either, and what can be read then may be as old as the sleep.
+TEST(TanvelLink, LeavesAConnectionOnlyBehindALongSleepOfTheDevice) {
   RoomService service;
-  User user(service);
+  TanvelLinkParam param = Fast();
+  param.check_interval = 500ms;  // time to read before the link looks
+  User user(service, "ann", param);
   user.LoginAndWait();
-  user.Note([&] { user.states.clear(); });
-  const auto is_back = [&] { return user.states.ends_with("registered "); };
-  for (auto slept = 30s; slept < 1h && !user.Wait(is_back, 100ms); slept += 30s)
-    nolm::base::ElapsedClock::slept = slept;  // once more, if something has come since the last time
-  EXPECT_TRUE(user.Wait(is_back, 0ms));
+  service.WaitFor("/h");
+  service.Disturb("/h", Reply::kLose);
+  nolm::base::ElapsedClock::slept = 9s;
+  service.WaitFor("/h", 2);
+  nolm::base::ElapsedClock::slept = 21s;  // longer than a server may be silent, but it wasn't asked
+  EXPECT_EQ(service.WaitFor("/h", 3).size(), 3u);
+  EXPECT_EQ(service.Received("/reg").size(), 1u);
+
+  nolm::base::ElapsedClock::slept = 51s;
+  service.Push("ann", "old");
+  EXPECT_TRUE(user.Wait([&] { return user.states.find("registered off ") != std::string::npos; }, 10s));
   user.link.Stop();
   nolm::base::ElapsedClock::slept = 0s;
 }
@@ -590,7 +618,7 @@ TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
   constexpr std::size_t kPushes = 300;
   RoomService service;
   auto times = Fast();
-  times.read_idle_timeout = 1s;
+  times.read_idle_timeout = 2s;
   User user(service, "ann", times);
   std::promise<void> go;
   user.link.SetPushHandler([&, ready = go.get_future().share()](const TanvelPush& push) {
@@ -601,11 +629,31 @@ TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
   for (std::size_t i = 0; i < kPushes; ++i)
     service.SendFrame("ann", {.url = "/p", .id = NewId(), .body = std::string(1 << 16, 'x')});
   service.WaitFor("/p");
-  std::this_thread::sleep_for(1500ms);
+  std::this_thread::sleep_for(2500ms);
   EXPECT_LT(service.Received("/p").size(), 50u) << "each push is acknowledged when it is read";
   go.set_value();
   EXPECT_TRUE(user.Wait([&] { return user.pushes.size() == kPushes; }));
   EXPECT_EQ(service.Received("/reg").size(), 1u) << "a link that waits for its owner isn't idle";
+}
+
+TEST(TanvelLink, WaitsForAnswersBehindPushesThatNobodyTakes) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  TanvelLinkParam param = Fast();
+  param.request_timeout = 1s;
+  User user(service, "ann", param);
+  std::promise<void> go;
+  user.link.SetPushHandler([&, ready = go.get_future().share()](const TanvelPush& push) {
+    user.Note([&] { user.pushes.push_back(push.body); });
+    ready.wait();
+  });
+  user.LoginAndWait();
+  service.SendFrame("ann", {.url = "/p", .id = NewId(), .body = std::string(2 << 20, 'x')});
+  EXPECT_TRUE(user.Wait([&] { return !user.pushes.empty(); }));
+  const auto call = user.Request(kCall);
+  std::this_thread::sleep_for(param.request_timeout + 100ms);
+  go.set_value();
+  EXPECT_EQ(user.Outcome(call), "||{}");
 }
 
 // After the large one the link waits for its owner, and it has read the next one by then: both must be told.
