@@ -12,10 +12,13 @@
 #include <utility>
 
 #include "nolm/base/callback_slot.h"
+#include "nolm/base/clock.h"
 #include "platform/queue.h"
 
 namespace platform {
 namespace {
+
+using nolm::base::ElapsedClock;
 
 /// Whether the address reaches further than the device and its next neighbours.
 bool Routable(const sockaddr* address) {
@@ -93,14 +96,17 @@ struct Reachability::Watch : std::enable_shared_from_this<Watch> {
         interval);
   }
   void Look() {
+    const auto time = ElapsedClock::now();
+    const bool stood_still = time - std::exchange(last_look, time) > interval + std::chrono::seconds(2);
     LookLater();
     const Status now = CurrentStatus();
-    if (std::exchange(status, now) != now) handler(now);
+    if (std::exchange(status, now) != now || stood_still) handler(now);
   }
 
   nolm::base::CallbackSlot<void(Status)> handler;
   const std::chrono::milliseconds interval;
   Status status = CurrentStatus();
+  ElapsedClock::time_point last_look = ElapsedClock::now();
 };
 
 Reachability::Status Reachability::CurrentStatus() {

@@ -1,5 +1,6 @@
 #include "api/RoomEngine/TEQORoomEngine.h"
 
+#include <algorithm>
 #include <atomic>
 #include <map>
 #include <mutex>
@@ -87,7 +88,7 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   }
   void Start(const TEQORoomEngineConfig& config);
   void Login(const std::string& userID);
-  bool IsLogined(const std::string& userID) const;
+  static bool IsLogined(const std::string& userID);
   void Logout(OnSuccess onSuccess, OnFailure onFailure);
   std::shared_ptr<TEQORoomChannelProtocol> MakeChannel(
       const std::string& roomID, std::optional<std::string> bizType, const std::string& bizID);
@@ -273,6 +274,13 @@ void TEQORoomEngine::Impl::Release() {
 // ---- The network ----
 
 void TEQORoomEngine::Impl::OnReachability(Reachability::Status before, Reachability::Status now) {
+  if (before == now) {
+    // The connection may have died meanwhile without a word. While nobody is in, this is no news: a busy main
+    // queue looks the same, and would take the pauses from those who try.
+    const auto engine = KQVEngine::GetKQVEngine();
+    if (engine && std::ranges::any_of(engine->GetUserIds(), IsLogined)) engine->OnAppWillEnterForeground();
+    return;
+  }
   const bool available = now != Reachability::kNotReachable;
   if (available)
     TEQOLogDebug("TEQORoomEngine::network(%d) available now, notify nolm.", now);
@@ -296,7 +304,7 @@ static std::shared_ptr<wqx::WQXAuthService> FindAuthService(const std::string& u
   return manager ? manager->GetAuthService() : nullptr;
 }
 
-bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) const {
+bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) {
   const auto auth = FindAuthService(userID);
   return auth && auth->GetConnectionStatus() == WQXConnectionStatus::CsAuthed;
 }

@@ -8,6 +8,7 @@
 #include "messaging/loop/log_message.h"
 #include "nolm/base/text.h"
 #include "nolm/ryx/auth_service.h"
+#include "nolm/ryx/date_time.h"
 #include "nolm/ryx/event_loop.h"
 #include "nolm/ryx/local_error.h"
 #include "nolm/ryx/network_service.h"
@@ -32,6 +33,7 @@ namespace {
 
 using nolm::base::Digest;
 using nolm::base::ErrorResult;
+using nolm::ryx::DateTime;
 using zunaloop::kError;
 using zunaloop::kInfo;
 using zunaloop::kWarning;
@@ -85,7 +87,11 @@ TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
 }
 
 WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
-    : parts_(std::move(parts)), sync_(std::move(sync)), cache_(parts_.data_path), throttle_(parts_.times) {}
+    : parts_(std::move(parts)),
+      sync_(std::move(sync)),
+      cache_(parts_.data_path),
+      throttle_(parts_.times),
+      sign_ins_(parts_.times) {}
 
 void WQXAuthServiceImpl::Initialize() {
   const std::string& uid = parts_.user.uid;
@@ -169,6 +175,10 @@ void WQXAuthServiceImpl::LogInNow(const Done& done) {
   std::unique_lock lock(mutex_);
   const SignIn sign_in = sign_in_;
   const auto reason = expired_reason_;
+  // An application without tokens is asked again and again. When it signs in, it has some by now, and its
+  // user isn't to wait until the next question is due.
+  const std::int64_t now = DateTime::ElapsedMillis();
+  if (reason != 0 && sign_ins_.Ask(now) != TokenThrottle::kRefuse) throttle_.Allow(now);
   lock.unlock();
   const bool again = login_enabled_;
   if (!again) SetLoginEnabled(true);
@@ -186,7 +196,7 @@ void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& toke
   if (token.accessToken.empty()) return Refuse("[auth]", done, 55, "auth token is empty");
   std::unique_lock lock(mutex_);
   if (sign_in != sign_in_) return;
-  if (token.accessToken != token_.accessToken) refreshable_ = {};  // not those of a refresh
+  if (token.accessToken != token_.accessToken) refreshable_ = 0;  // not those of a refresh
   token_ = token;
   expired_reason_ = 0;
   lock.unlock();
@@ -278,7 +288,7 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     ++sign_in_;
     token_ = {};
     expired_reason_ = 1;
-    throttle_ = TokenThrottle(parts_.times);
+    throttle_ = sign_ins_ = TokenThrottle(parts_.times);
     refreshing_ = asks_later_ = false;
   }
   is_local_login_ = false;
@@ -310,7 +320,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
   std::unique_lock lock(mutex_);
   if (!login_enabled_ || sign_in != sign_in_) return;  // the user has left since
   expired_reason_ = reason;                            // another sign-in asks, too
-  const auto verdict = throttle_.Ask(Clock::now().time_since_epoch() / std::chrono::milliseconds(1));
+  const auto verdict = throttle_.Ask(DateTime::ElapsedMillis());
   lock.unlock();
   if (verdict == TokenThrottle::kRefuse) {
     Log(kWarning, "[auth]tokens were asked for too early, uid=", uid);
@@ -327,7 +337,9 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
     const auto self = weak.lock();
     if (!self) return;
     std::lock_guard lock(self->mutex_);
-    if (sign_in == self->sign_in_) self->throttle_.OnAnswer();
+    if (sign_in != self->sign_in_) return;
+    self->throttle_.OnAnswer();
+    self->sign_ins_.OnAnswer();
   };
   const Done login(
       [done, on_answer] {
@@ -362,7 +374,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
                 self.Count("gettokenfailed");
               } else {
                 std::lock_guard lock(self.mutex_);
-                self.throttle_ = TokenThrottle(self.parts_.times);
+                self.throttle_ = self.sign_ins_ = TokenThrottle(self.parts_.times);
               }
               self.AskLater(sign_in, reason);
             });
@@ -374,9 +386,10 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
 
 std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
   std::unique_lock lock(mutex_);
-  const std::string token = token_.accessToken;
-  const std::chrono::milliseconds stays(parts_.times.refused);
-  const bool refused = !token.empty() && token == refused_token_ && Clock::now() - refused_time_ <= stays;
+  const std::string token = offered_token_ = token_.accessToken;
+  const std::int64_t stays = parts_.times.refused;
+  const bool refused =
+      !token.empty() && token == refused_token_ && DateTime::ElapsedMillis() - refused_time_ <= stays;
   const bool later = refused && !std::exchange(registers_later_, true);
   lock.unlock();
   const bool none = token.empty() || refused;
@@ -389,8 +402,7 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
     }
     self.RegisterAgain();
   };
-  if (later)
-    Post(WQXThreadService::TIMER, register_again, stays.count() + 1);  // in case no other token comes
+  if (later) Post(WQXThreadService::TIMER, register_again, stays + 1);  // in case no other token comes
   return none ? "" : token;
 }
 
@@ -399,6 +411,10 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
   const std::string& uid = parts_.user.uid;
   std::unique_lock lock(mutex_);
   const SignIn sign_in = sign_in_;
+  if (!token_.accessToken.empty() && token_.accessToken != offered_token_) {
+    lock.unlock();
+    return RegisterAgain();  // the refused one was another, from before
+  }
   if (error.code == "4000008") {  // the token is somebody else's
     token_.accessToken.clear();
     expired_reason_ = 3;
@@ -419,10 +435,10 @@ void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nol
   }
   if (refreshing_) return;  // every connection asks when the tokens are too old
   refused_token_ = token_.accessToken;
-  refused_time_ = Clock::now();
+  refused_time_ = DateTime::ElapsedMillis();
   // Another refresh would bring the like, without end. The application is asked now and then.
   const bool in_vain = refused_time_ < refreshable_;
-  if (!in_vain) refreshable_ = refused_time_ + std::chrono::milliseconds(parts_.times.refreshed);
+  if (!in_vain) refreshable_ = refused_time_ + parts_.times.refreshed;
   refreshing_ = !in_vain;
   lock.unlock();
   if (in_vain) {

@@ -32,6 +32,11 @@ class TokenThrottle {
   explicit TokenThrottle(const SignInTimes& times)
       : first_(times.ask_interval), most_(times.most_interval), none_(times.none), interval_(first_) {}
   Verdict Ask(std::int64_t now);
+  /// The next question may go out at once, whatever was asked before.
+  void Allow(std::int64_t now) {
+    last_ = std::min(last_, now - interval_);
+    free_ = true;
+  }
   void OnAnswer() { free_ = true; }
   /// How long to wait with the next question when the last one has brought nothing. It grows until tokens
   /// have served.
@@ -113,7 +118,6 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   bool SetMainServerCookieOnSession(const std::string& cookie) override;
 
  private:
-  using Clock = std::chrono::steady_clock;
   /// The number of a sign-in. Answers that were asked for in an earlier one are dropped.
   using SignIn = std::uint64_t;
 
@@ -166,13 +170,15 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   SignIn sign_in_ = 1;
   WQXAuthToken token_;
   WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while the tokens may serve
-  TokenThrottle throttle_;
-  int mismatches_ = 0;             // since the last registration
-  bool refreshing_ = false;        // a refresh token may count only once
-  bool asks_later_ = false;        // the application, again
-  Clock::time_point refreshable_;  // from when on these tokens are
+  TokenThrottle throttle_;                        // of all questions
+  TokenThrottle sign_ins_;                        // of those that needn't wait for the ones before
+  int mismatches_ = 0;                            // since the last registration
+  bool refreshing_ = false;                       // a refresh token may count only once
+  bool asks_later_ = false;                       // the application, again
+  std::int64_t refreshable_ = 0;                  // from when on these tokens are
+  std::string offered_token_;                     // to the service, last
   std::string refused_token_;
-  Clock::time_point refused_time_;
+  std::int64_t refused_time_ = 0;
   bool registers_later_ = false;  // with the refused token, once it may be tried again
 };
 

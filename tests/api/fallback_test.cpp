@@ -149,6 +149,15 @@ TEST_F(Fallback, FollowsTheDeviceToAnotherNetwork) {
   platform::SetNetworkSource(nullptr);
 }
 
+// The connection may have died meanwhile, and no heartbeat is due for long.
+TEST_F(Fallback, AsksForASignOfLifeWhenTheProcessStoodStill) {
+  service.SetDiscoveryAnswer({only_long_link});
+  Start();
+  Login("alice");
+  platform::MainQueue().Post([] { std::this_thread::sleep_for(5s); });
+  EXPECT_FALSE(long_link.WaitFor("/!").empty());
+}
+
 TEST_F(Fallback, OutlivesThatItsFolderIsDeleted) {
   service.SetDiscoveryAnswer({only_long_link});
   Start();

@@ -10,6 +10,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "platform/queue.h"
 #include "platform/system.h"
 
 namespace platform {
@@ -39,8 +40,12 @@ TEST(ReachabilityTest, ReportsEachChangeOnce) {
     change(NetworkKind::kOther, 2);
     kind = NetworkKind::kWifi;  // neither is worth a report
     std::this_thread::sleep_for(milliseconds(20));
+    EXPECT_EQ(reports, 3);
+    MainQueue().Post(
+        [] { std::this_thread::sleep_for(milliseconds(2100)); });  // as if the process was frozen
+    while (reports == 3) std::this_thread::yield();
+    EXPECT_EQ(last, 2);
   }
-  EXPECT_EQ(reports, 3);
   SetNetworkSource(nullptr);
 }
 

@@ -5,6 +5,7 @@
 
 #include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/wqx_engine.h"
+#include "nolm/base/clock.h"
 #include "nolm/base/crypto.h"
 #include "nolm/ryx/user_agent.h"
 #include "roomsdk/network/chat.h"
@@ -14,7 +15,7 @@
 namespace tessmar::wqx {
 namespace {
 
-using nolm::base::Concat;
+using nolm::base::Concat, nolm::base::ElapsedClock;
 using Lines = std::vector<std::string>;
 
 struct MessagingBackend : testing::Test, LongLinkWorld {
@@ -172,6 +173,13 @@ TEST_F(MessagingBackend, TokensOfARefreshThatNeverRegisterAreNotExchangedAgain) 
   service.DropConnections();
   side->journal.With("status 4", 2);
   EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 3u);
+
+  // So may those of the refresh, once they are old. A device that sleeps doesn't keep them fresh.
+  ElapsedClock::slept = ElapsedClock::slept.load() + std::chrono::hours(1);
+  service.RefuseRegistrations(401, "40100");
+  service.DropConnections();
+  side->journal.With("status 4", 3);
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 4u);
   End(engine);
 }
 
@@ -280,6 +288,72 @@ TEST_F(MessagingBackend, AnApplicationThatSignsInAgainIsAskedForTheTokensThatItO
   SignIn(*user, *side);
   EXPECT_EQ(side->journal.With("token?"), (Lines{"token? 4", "token? 4"}));
   End(engine);
+}
+
+// Somebody has to type his password first.
+TEST_F(MessagingBackend, WhoSignsInWithTokensDoesNotWaitForTheNextQuestion) {
+  times.ask = times.none = 0;
+  times.ask_interval = 100;
+  times.most_interval = 1'000'000;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [asked = 0](auto, auto reply) mutable {
+    ++asked <= 2 ? reply.Fail({.code = 7}) : reply.Succeed({"access", ""});
+  };
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  side->journal.With("no token", 2);  // the second question was our own, and the third is far away
+  SignIn(*user, *side);
+  End(engine);
+}
+
+// A connection may be trying the old token again when the new one comes.
+TEST_F(MessagingBackend, ARefusalOfTheOldTokenSaysNothingOfTheNewOne) {
+  struct Hearing : Side {
+    void OnNewTokens(const WQXAuthToken&) override { journal.Add("new tokens"); }
+  };
+  AuthCacheAccessor(data.path).SetAuthToken({"u", "d"}, {"old", ""});
+  service.SetTokens("u", "access");
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Hearing>();
+  std::promise<nolm::base::Outcome<WQXError, WQXAuthToken>> question;
+  side->give = [&, asked = false](auto, auto reply) mutable {
+    if (!std::exchange(asked, true)) question.set_value(reply);
+  };
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  const auto reply = question.get_future().get();
+  service.Disturb("/reg", room_service::Reply::kHold);
+  const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
+  services->link->GetUserAgent()->TriggerAuth();
+  service.WaitFor("/reg", 2);
+  reply.Succeed({"access", ""});
+  side->journal.With("new tokens", 1);
+  service.ReleaseReplies();
+  side->journal.With("status 4", 1);
+  EXPECT_EQ(side->journal.With("token?"), Lines{"token? 4"});
+  End(engine);
+}
+
+TEST_F(MessagingBackend, WhoSignsInAtEachErrorIsNotAskedEachTime) {
+  struct Hurried : Side {
+    void OnGetAuthCodeFailed(std::int32_t code, const std::string& reason) override {
+      Side::OnGetAuthCodeFailed(code, reason);
+      user->Login();
+    }
+    std::shared_ptr<BackendUser> user;
+  };
+  times.most_interval = 300;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Hurried>();
+  side->give = [](auto, auto reply) { reply.Fail({.code = 7}); };
+  side->user = MakeUser(*engine, side);
+  const auto begin = std::chrono::steady_clock::now();
+  side->user->Login();
+  side->journal.With("token?", 7);
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(2 * times.most_interval));
+  End(engine);
+  side->user = nullptr;
 }
 
 TEST_F(MessagingBackend, WhoSignsInWheneverTheLinkIsLostDoesNotHurryIt) {
