@@ -268,6 +268,8 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
     if (event != objects->end()) objects->erase(std::max(event, objects->begin() + 1), objects->end());
     channel.package = std::make_shared<const std::vector<SyncDataObject>>(std::move(*objects));
   } else {
+    // Whoever gets little must not look again through all that waits for others.
+    if (objects) channel.last = store_->LastRow(topic_);
     // What can't be read for so long holds nobody back: the next push asks for it again.
     const auto part = push_->waiting.extract(biz_type);
     if (!part) return;

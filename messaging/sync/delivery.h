@@ -33,6 +33,7 @@ struct SyncOptions {
   Time request_timeout{30000};
   Time answer_timeout{20000};  // for what couldn't be stored: until its turn, and then for its handlers
   Time close_timeout{3000};    // for handlers that still have to answer
+  Time rest{100};              // pushes that come within it go together
 };
 
 /// What the parts of a user's sync share.
@@ -51,7 +52,8 @@ using BizTypes = std::set<std::int32_t>;
 
 /// Runs the task on the loop, unless the object is gone by then.
 template <class T, class Task>
-void PostTo(nolm::base::TaskLoop& loop, std::weak_ptr<T> object, Task task, SyncOptions::Time delay = {}) {
+void PostTo(nolm::base::TaskLoop& loop, std::weak_ptr<T> object, Task task,
+            nolm::base::TaskLoop::Clock::duration delay = {}) {
   loop.Post(
       [object = std::move(object), task = std::move(task)] {
         if (const auto alive = object.lock()) task(*alive);
@@ -112,7 +114,7 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
     std::atomic<bool> ended = false;  // and answered, though handlers may still be at it
   };
   struct Channel {
-    std::int64_t last = 0;       // everything up to this row was taken since the start
+    std::int64_t last = 0;       // up to this row the store has nothing that it still needs
     Package package;             // under way, or waiting for its next try
     std::shared_ptr<Push> push;  // that the package is a part of, unless it is stored
     int unread = 0;              // so often in a row the store couldn't tell what comes next

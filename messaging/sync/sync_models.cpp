@@ -36,6 +36,7 @@ class Receiver final : public nolm::ryx::PushListenerBase {
     package.has = true;
     package.value.serveId = request->trace_context.trace_id;
     push.answer = [ack = AckLater(request)](int status) { ack.SendAckWithStatus(status); };
+    push.credit = request->credit;
     on_push_(std::move(push));
   }
 

@@ -81,6 +81,7 @@ namespace tessmar::wqx {
 struct SyncPush {
   nolmidl::SyncPushModel model;
   std::function<void(int status)> answer;
+  std::shared_ptr<void> credit{};  // of its frame: too many that are held make the service wait
 };
 
 /// The road between a user's topics and the service. From any thread; outcomes and pushes come on any.

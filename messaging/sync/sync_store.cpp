@@ -128,7 +128,7 @@ int SyncPlusDatabaseImpl::Prepare() {
     if (const int code = Execute(db_, "CREATE TABLE IF NOT EXISTS " + topic + kColumns)) return code;
     Statement last(db_, "SELECT max(_id) FROM " + topic);
     if (!last.Next()) return last.code();
-    old_[topic] = last.Int(0);
+    old_[topic] = last_[topic] = last.Int(0);
   }
   if (const int code =
           Execute(db_, "CREATE TABLE IF NOT EXISTS steps (topic TEXT PRIMARY KEY, before BLOB, behind BLOB)"))
@@ -143,6 +143,7 @@ void SyncPlusDatabaseImpl::Close() {
   sqlite3_close(db_);
   db_ = nullptr;
   failure_ = SQLITE_OK;
+  last_.clear();
   old_.clear();
   steps_.clear();
 }
@@ -162,7 +163,9 @@ bool SyncPlusDatabaseImpl::Put(const std::string& topic, std::vector<SyncDataObj
     return step.behind.empty() ||
            Execute(db_, "REPLACE INTO steps VALUES(?,?,?)", topic, step.before, step.behind) == SQLITE_OK;
   };
-  return Has(topic) && Transact(put);
+  if (!Has(topic) || !Transact(put)) return false;
+  if (!objects.empty()) last_[topic] = objects.back()._id;
+  return true;
 }
 
 std::string SyncPlusDatabaseImpl::PointBehind(const std::string& topic, const std::string& before) const {

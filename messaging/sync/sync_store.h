@@ -60,8 +60,8 @@ class SyncPlusDatabaseImpl {
   int Open(std::string* reason = nullptr);
   void Close();
 
-  /// The last row that was there when the store was opened, or 0.
-  std::int64_t LastOldRow(const std::string& topic) const { return Has(topic) ? old_.at(topic) : 0; }
+  /// The last row that was there since the store was opened, though it may be gone by now, or 0.
+  std::int64_t LastRow(const std::string& topic) const { return Has(topic) ? last_.at(topic) : 0; }
 
   /// Adds the objects to the topic's queue, all or none, and tells them their rows. When it answers true,
   /// they survive a loss of power, and the step with them.
@@ -92,6 +92,7 @@ class SyncPlusDatabaseImpl {
   const std::string folder_, key_;
   const ErrorListener on_error_;
   sqlite3* db_ = nullptr;
+  std::map<std::string, std::int64_t> last_;  // row, by topic
   // By topic, the last row and the last step that the store was opened with.
   std::map<std::string, std::int64_t> old_;
   std::map<std::string, SyncStep> steps_;

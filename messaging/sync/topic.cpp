@@ -1,5 +1,6 @@
 #include "messaging/sync/topic.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "messaging/engine/wqx_helpers.h"
@@ -22,6 +23,9 @@ bool IsTooLong(const SyncPush& push) {
   return type == SyncExtraTypeModel::TYPE_TOO_LONG || type == SyncExtraTypeModel::TYPE_TOO_LONG_TWO;
 }
 bool IsOffline(const SyncPush& push) { return push.model.extension.value.offline.value == 1; }
+bool CatchesUp(const SyncPush& push) {
+  return IsTooLong(push) || IsOffline(push) || push.model.package.value.hasMore.value;
+}
 
 std::string Packed(const nolmidl::SyncInfoModel& point) {
   std::string bytes;
@@ -46,8 +50,7 @@ SyncPlusTopicChannel::SyncPlusTopicChannel(std::string topic, BizTypes biz_types
       pool_(std::make_shared<SyncPlusBizChannelPool>(topic_, biz_types_, user_, parts_.store,
                                                      [this](const auto& package) { OnTaken(package); })),
       in_file_(std::move(in_file)),
-      point_(LoadPoint(topic_, in_file_, *parts_.store)),
-      last_row_(parts_.store->LastOldRow(topic_)) {
+      point_(LoadPoint(topic_, in_file_, *parts_.store)) {
   parts_.points->Add(topic_, point_);
 }
 
@@ -77,20 +80,25 @@ void SyncPlusTopicChannel::Push(SyncPush push) {
     push.answer(200);
     failures_ = 0;
   }
+  push.credit = nullptr;  // the topic may wait for an answer that lies behind it
   waiting_.push_back(std::move(push));
   PostNext();  // behind the pushes that are here already, so that they can go together
 }
 
+// One write costs as much as that of many pushes, and is over before a popular room sends the next one.
+// Whoever catches up waits for nothing.
+SyncPlusTopicChannel::Clock::duration SyncPlusTopicChannel::Rest() const {
+  const bool hurries =
+      missed_ || waiting_.size() >= kMostWaiting || std::any_of(waiting_.begin(), waiting_.end(), CatchesUp);
+  return hurries ? Clock::duration::zero() : rests_until_ - Clock::now();
+}
+
 void SyncPlusTopicChannel::Next() {
-  if (closed_ || busy_ || (waiting_.empty() && !missed_)) return;
+  if (closed_ || busy_ || (waiting_.empty() && !missed_) || Rest() > Clock::duration::zero()) return;
   busy_ = true;
-  if (waiting_.empty()) {
-    missed_ = false;
-    return Pull(false);
-  }
-  const SyncPush push = std::move(waiting_.front());
-  waiting_.pop_front();
-  Work(push);
+  if (!waiting_.empty()) return Work();
+  missed_ = false;
+  Pull(false);
 }
 
 void SyncPlusTopicChannel::Finish() {
@@ -100,58 +108,48 @@ void SyncPlusTopicChannel::Finish() {
 }
 
 void SyncPlusTopicChannel::PostNext() {
-  PostTo(*user_->sync, weak_from_this(), [](auto& self) { self.Next(); });
+  PostTo(
+      *user_->sync, weak_from_this(), [](auto& self) { self.Next(); }, Rest());
 }
 
-void SyncPlusTopicChannel::Work(const SyncPush& push) {
-  const std::int32_t type = push.model.extraType.value.type.value;
-  if (type == SyncExtraTypeModel::TYPE_TOO_LONG) return Pull(false);
-  if (type == SyncExtraTypeModel::TYPE_TOO_LONG_TWO) return AdoptState();
-
-  const Package& package = push.model.package.value;
-  const Verdict verdict = Judge(point_, package);
-  Log(kInfo, "[", topic_, "]sync=> local:pts=", point_.pts.value, ",highPts=", point_.highPts.value,
-      ",seq=", point_.seq.value, ",server:startSeq=", package.startSeq.value,
-      ",endSeq=", package.endSeq.value, ",pts=", package.pts.value, ",highPts=", package.highPts.value,
-      ",hasMore=", package.hasMore.value, ",count=", package.data.value.size(), ",verdict=", verdict);
-  Follow(push);
-  std::vector<SyncDataObject> objects;
-  std::optional<Point> next;
-  std::vector<std::function<void(int)>> answers = {push.answer};
-  switch (verdict) {
-    case Verdict::kGap:
-    case Verdict::kAhead:
-      push.answer(500);
-      return Pull(IsOffline(push));
-    case Verdict::kTouch:
-      Move(After(point_, package));
-      break;
-    case Verdict::kDeliver:
-      objects = MakeObjects(package, IsOffline(push));
-      break;
-    case Verdict::kTake:
-      next = After(point_, package);
-      objects = MakeObjects(package, IsOffline(push));
-      // What waits behind it goes along while it fits: the disk takes them all in the time of one.
-      for (; !waiting_.empty() && !IsTooLong(waiting_.front()); waiting_.pop_front()) {
-        const SyncPush& also = waiting_.front();
-        const Package& more = also.model.package.value;
-        if (Judge(*next, more) != Verdict::kTake) break;
-        Follow(also);
-        next = After(*next, more);
-        for (SyncDataObject& object : MakeObjects(more, IsOffline(also)))
-          objects.push_back(std::move(object));
-        answers.push_back(also.answer);
-      }
-      break;
-    case Verdict::kOld:
-      break;
+void SyncPlusTopicChannel::Work() {
+  Round round;
+  while (!waiting_.empty() && Join(round, waiting_.front())) waiting_.pop_front();
+  if (round.answers.empty()) {
+    const SyncPush push = std::move(waiting_.front());
+    waiting_.pop_front();
+    if (push.model.extraType.value.type.value == SyncExtraTypeModel::TYPE_TOO_LONG_TWO) return AdoptState();
+    if (IsTooLong(push)) return Pull(false);
+    Follow(push);
+    push.answer(500);
+    return Pull(IsOffline(push));
   }
-  Take(std::move(objects), next, [this, answers](bool ok) {
+  if (waiting_.empty()) rests_until_ = Clock::now() + user_->options.rest;
+  Take(std::move(round.objects), round.next, [this, answers = std::move(round.answers)](bool ok) {
     Settle();  // before the answer, so that a point never goes back
     for (const auto& answer : answers) answer(ok ? 200 : 500);
     Finish();
   });
+}
+
+// False when something has to be asked for first.
+bool SyncPlusTopicChannel::Join(Round& round, const SyncPush& push) {
+  if (IsTooLong(push)) return false;
+  const Point& point = round.next ? *round.next : point_;
+  const Package& package = push.model.package.value;
+  const Verdict verdict = Judge(point, package);
+  Log(kInfo, "[", topic_, "]sync=> local:pts=", point.pts.value, ",highPts=", point.highPts.value,
+      ",seq=", point.seq.value, ",server:startSeq=", package.startSeq.value, ",endSeq=", package.endSeq.value,
+      ",pts=", package.pts.value, ",highPts=", package.highPts.value, ",hasMore=", package.hasMore.value,
+      ",count=", package.data.value.size(), ",verdict=", verdict);
+  if (verdict == Verdict::kGap || verdict == Verdict::kAhead) return false;
+  Follow(push);
+  if (verdict == Verdict::kTake || verdict == Verdict::kDeliver)
+    for (SyncDataObject& object : MakeObjects(package, IsOffline(push)))
+      round.objects.push_back(std::move(object));
+  if (verdict == Verdict::kTake || verdict == Verdict::kTouch) round.next = After(point, package);
+  round.answers.push_back(push.answer);
+  return true;
 }
 
 // ---- Objects and points ----
@@ -192,10 +190,7 @@ void SyncPlusTopicChannel::Take(std::vector<SyncDataObject> objects, const std::
 
 bool SyncPlusTopicChannel::Put(std::vector<SyncDataObject>& objects, const std::optional<Point>& next) {
   if (objects.empty()) return true;
-  if (parts_.store->Put(topic_, objects, next ? SyncStep{in_file_, Packed(*next)} : SyncStep())) {
-    last_row_ = objects.back()._id;
-    return true;
-  }
+  if (parts_.store->Put(topic_, objects, next ? SyncStep{in_file_, Packed(*next)} : SyncStep())) return true;
   ReportSyncError(user_->usage, SyncError::kNotStored, nolm::base::Concat("topic ack failed:topic=", topic_));
   return false;
 }
@@ -332,9 +327,11 @@ void SyncPlusTopicChannel::AdoptState() {
 
 // What was pushed while the service was asked is here, and waits for its turn.
 SyncPlusTopicChannel::Point SyncPlusTopicChannel::UpToWaiting(Point next) const {
+  // A service that has lost its state counts anew.
+  const std::int64_t known = next.seq.value < point_.seq.value ? 0 : point_.seq.value;
   for (const SyncPush& push : waiting_) {
     const auto start = push.model.package.value.startSeq.value;
-    if (point_.seq.value < start && start <= next.seq.value) next.seq = start - 1;
+    if (known < start && start <= next.seq.value) next.seq = start - 1;
   }
   return next;
 }
@@ -371,7 +368,7 @@ void SyncPlusTopicChannel::BeginSync() {
 void SyncPlusTopicChannel::EndSync(bool is_too_long2) {
   if (sync_ != kSyncing) return;
   sync_ = kEnding;
-  pool_->WhenTaken(last_row_, [weak = weak_from_this(), is_too_long2] {
+  pool_->WhenTaken(parts_.store->LastRow(topic_), [weak = weak_from_this(), is_too_long2] {
     const auto self = weak.lock();
     if (!self || self->sync_ != kEnding) return;  // the next one has begun, and both end together
     self->sync_ = kQuiet;

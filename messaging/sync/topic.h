@@ -19,9 +19,10 @@ namespace tessmar::wqx {
 /// How far a user has got, by topic. A registration reads it from its own thread.
 using SyncPoints = nolm::base::Registry<std::string, nolmidl::SyncInfoModel>;
 
-/// Answers a push when its objects and the topic's new point are on the disk. Up to a hundred pushes wait for
-/// their turn. Further ones are left unanswered, and the service is asked for what was in them once the
-/// hundred are done. On the sync thread.
+/// Answers a push when its objects and the topic's new point are on the disk. One behind a pause goes there
+/// at once; what comes shortly after it goes together, unless the user catches up. Up to a hundred pushes
+/// wait for their turn. Further ones are left unanswered, and the service is asked for what was in them once
+/// the hundred are done. On the sync thread.
 class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicChannel> {
  public:
   static constexpr std::size_t kMostWaiting = 100;
@@ -47,10 +48,19 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
  private:
   using Point = nolmidl::SyncInfoModel;
   using Package = nolmidl::SyncPushPackageModel;
+  using Clock = nolm::base::TaskLoop::Clock;
+  /// What goes to the disk together.
+  struct Round {
+    std::vector<SyncDataObject> objects;
+    std::optional<Point> next;
+    std::vector<std::function<void(int status)>> answers;
+  };
 
+  Clock::duration Rest() const;  // until the next round may begin
   void PostNext();
   void Next();
-  void Work(const SyncPush& push);
+  void Work();
+  bool Join(Round& round, const SyncPush& push);
   void Finish();
 
   std::vector<SyncDataObject> MakeObjects(const Package& package, bool offline) const;
@@ -95,12 +105,12 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   bool missed_ = false;  // what was pushed is still to be asked for
   int failures_ = 0;     // in a row, since the service has last told him to ask
   bool busy_ = false, closed_ = false;
+  Clock::time_point rests_until_;
 
   // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.
   enum { kQuiet, kSyncing, kEnding } sync_ = kQuiet;
   bool first_push_ = true;
   bool last_push_ = false;  // the one that is worked on ends a sync
-  std::int64_t last_row_;
 };
 
 }  // namespace tessmar::wqx

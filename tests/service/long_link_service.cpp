@@ -318,12 +318,13 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     });
   }
 
-  // A user who comes back asks for what he has missed.
+  // A user who comes back asks for what he has missed. Who is ahead was here before this service began.
   void CatchUp(const std::string& uid, std::int64_t seq) {
     const std::int64_t missing = Locked(*this)->users[uid].objects.size() - seq;
-    if (missing <= 0) return;
-    const nolmidl::SyncExtraTypeModel type{missing > kTooMuch ? nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG_TWO
-                                                              : nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG};
+    if (missing == 0) return;
+    const bool too_much = missing < 0 || missing > kTooMuch;
+    const nolmidl::SyncExtraTypeModel type{too_much ? nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG_TWO
+                                                    : nolmidl::SyncExtraTypeModel::TYPE_TOO_LONG};
     Push(uid, Concat("/s/", kTopic), Packed(nolmidl::SyncPushModel{{}, type, {}}), nullptr);
   }
 

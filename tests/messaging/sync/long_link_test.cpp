@@ -8,6 +8,7 @@
 
 #include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/sync/sync_models.h"
+#include "nolm/base/file.h"
 #include "tests/messaging/backend/long_link_world.h"
 
 namespace tessmar::wqx {
@@ -59,7 +60,7 @@ struct SyncOverTheLongLink : testing::Test, LongLinkWorld {
     return status.get_future().get();
   }
 
-  const std::shared_ptr<Side> side = std::make_shared<Side>();
+  std::shared_ptr<Side> side = std::make_shared<Side>();
   const std::shared_ptr<WQXEngineImpl> engine = std::make_shared<WQXEngineImpl>();
   std::shared_ptr<BackendUser> user;
   std::size_t entries = 0;
@@ -128,6 +129,55 @@ TEST_F(SyncOverTheLongLink, GoesOnFromTheStateOfTheServiceWhenTooMuchWasMissed) 
   service.Publish("u", "next");
   heard.With("next", 1);
   EXPECT_EQ(heard.Lines(), (Lines{"too long", "next"}));
+}
+
+TEST_F(SyncOverTheLongLink, HearsAServiceThatHasBegunAnew) {
+  std::string point;
+  nolm::idl::Pack(nolmidl::SyncInfoModel{50, 50, 0, 50, {}, {}, 0}, &point);
+  ASSERT_TRUE(nolm::base::ReplaceFile(data.path + "/u@d/sync/synca", point));
+  Journal heard;
+  side->receivers->AddSyncDataHandler(
+      70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) { heard.Add(item.data); }));
+  SignIn();
+  service.WaitFor("/s/synca 200");
+  for (const char* const text : {"1", "2", "3"}) service.Publish("u", text);
+  heard.With("3", 1);
+  EXPECT_EQ(heard.Lines(), (Lines{"1", "2", "3"}));
+}
+
+TEST_F(SyncOverTheLongLink, LetsAFloodWaitInTheServiceForTheThreadThatStoresIt) {
+  struct Busy final : Side {
+    std::shared_ptr<const SyncReceivers> GetReceivers() override {
+      asked.Add("receivers?");
+      opened.wait();
+      return receivers;
+    }
+    Journal asked;
+    std::promise<void> open;
+    const std::shared_future<void> opened = open.get_future();
+  };
+  const auto busy = std::make_shared<Busy>();
+  side = busy;
+  Journal heard;
+  side->receivers->AddSyncDataHandler(70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) {
+                                        heard.Add(item.data.substr(0, item.data.find(' ')));
+                                      }));
+  SignIn();
+  std::string too_long;
+  nolm::idl::Pack(nolmidl::SyncPushModel{{}, nolmidl::SyncExtraTypeModel{2}, {}}, &too_long);
+  EXPECT_EQ(Push("synca", too_long), 200);
+  busy->asked.With("receivers?", 1);
+  Lines all;
+  for (int n = 0; n < 1000; ++n) {
+    all.push_back(std::to_string(n));
+    service.Publish("u", all.back() + std::string(5000, ' '));
+  }
+  auto behind = std::async(std::launch::async, [this] { return Push("nothing", ""); });
+  EXPECT_EQ(behind.wait_for(300ms), std::future_status::timeout);
+  busy->open.set_value();
+  EXPECT_EQ(behind.get(), 400);
+  heard.With("999", 1);
+  EXPECT_EQ(heard.Lines(), all);
 }
 
 TEST_F(SyncOverTheLongLink, LosesAndDoublesNothingWhateverTheServiceDoes) {

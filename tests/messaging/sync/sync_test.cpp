@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <csignal>
+#include <fstream>
 #include <future>
 #include <numeric>
 #include <random>
@@ -59,9 +60,11 @@ class Service final : public SyncPlusRpc {
     topics_.Add(topic, std::move(on_push));
   }
 
-  std::future<int> Push(const std::string& topic, nolmidl::SyncPushModel model) {
+  std::future<int> Push(const std::string& topic, nolmidl::SyncPushModel model,
+                        std::shared_ptr<void> credit = nullptr) {
     const auto answer = std::make_shared<std::promise<int>>();
-    topics_.Find(topic).value()({std::move(model), [answer](int status) { answer->set_value(status); }});
+    topics_.Find(topic).value()(
+        {std::move(model), [answer](int status) { answer->set_value(status); }, std::move(credit)});
     return answer->get_future();
   }
   std::future<int> Push(const Package& package) { return Push("synca", {package, {}, {}}); }
@@ -240,6 +243,73 @@ TEST_F(Sync, TakesPushesInOrderAndAsksForWhatIsMissing) {
   EXPECT_EQ(session.usage->journal.With("quorva_sync quorva_syncDelta 50", 1).size(), 1u);
 }
 
+TEST_F(Sync, TakesTogetherWhatComesWithinAMoment) {
+  SyncOptions options;
+  options.rest = 1h;
+  Add("a", 70, {70000});
+  std::vector<std::future<int>> answers;
+  {
+    Session session(user.path, service, receivers, options);
+    EXPECT_EQ(service->Push(Make(1, 1)).get(), 200) << "behind a pause";
+    const auto push = [&](const Package& package) {
+      answers.push_back(service->Push(package));
+      for (int i = 0; i < 2; ++i) {  // the push, and what it has begun
+        const auto done = std::make_shared<std::promise<void>>();
+        session.threads.sync->Post([done] { done->set_value(); });
+        done->get_future().wait();
+      }
+    };
+    push(Make(2, 2));
+    push(Make(3, 3));
+    push(Make(4, 4, true));  // who catches up waits for nothing
+    heard.With(" 4", 1);
+    for (int n = 5; n <= 104; ++n) push(Make(n, n));  // nor does a queue that is full
+    for (auto& answer : answers) EXPECT_EQ(answer.get(), 200);
+    heard.With(" 104", 1);
+    push(Make(105, 105));
+  }
+  EXPECT_THROW(answers.back().get(), std::future_error) << "without an answer it comes again";
+  EXPECT_EQ(heard.Lines().size(), 3u);
+  Session session(user.path, service, receivers, options);
+  EXPECT_EQ(service->Push(Make(105, 105)).get(), 200);
+  ExpectHeard(1, 105);
+}
+
+TEST_F(Sync, LooksOnceThroughWhatWaitsForOthers) {
+  SyncOptions options;
+  options.rest = options.close_timeout = 0ms;
+  std::vector<Handler::Ack> kept;
+  Add("a", 70, {70000}, [&](const Handler::Ack& ack) { kept.push_back(ack); });
+  Session session(user.path, service, receivers, options);
+  Package many = Make(1, 2000);
+  for (auto& item : many.data.value) item.data = std::string(2000, 'x');  // more than SQLite keeps in memory
+  EXPECT_EQ(service->Push(many).get(), 200);
+  const auto read = [] {
+    std::ifstream io("/proc/self/io");
+    std::string name;
+    std::int64_t bytes = 0;
+    io >> name >> bytes;
+    return bytes;
+  };
+  const std::int64_t before = read();
+  for (int n = 2001; n <= 2010; ++n) EXPECT_EQ(service->Push(Make(n, n)).get(), 200);
+  EXPECT_LT(read() - before, 2 * 2000 * 2000);
+}
+
+TEST_F(Sync, HoldsNoFrameWhileItWaitsForAnAnswer) {
+  service->delay = 1h;
+  Session session(user.path, service, receivers);
+  service->Push(Make(2, 2));
+  service->asked.With("getDiff", 1);
+  auto credit = std::make_shared<int>();
+  const std::weak_ptr<int> frame = credit;
+  service->Push("synca", {Make(3, 3), {}, {}}, std::move(credit));
+  for (const auto end = std::chrono::steady_clock::now() + 20s;
+       !frame.expired() && std::chrono::steady_clock::now() < end;)
+    std::this_thread::sleep_for(1ms);
+  EXPECT_TRUE(frame.expired()) << "what it waits for may lie behind it";
+}
+
 TEST_F(Sync, AsksForWhatFoundNoPlace) {
   Add("a", 70, {70000});
   Session session(user.path, service, receivers);
@@ -261,7 +331,7 @@ TEST_F(Sync, LeavesNothingOutThatItCanStillHave) {
   const nolmidl::SyncPushModel too_long_two{{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}};
   service->when_asked = [&](const std::string& line) {
     if (line == "getDiff 7") service->Push("synca", too_long_two);
-    if (line.starts_with("getState")) service->Push(Make(900, 900));
+    if (line.starts_with("getState")) service->Push(Make(service->last_seq, service->last_seq));
   };
   Add("a", 70, {70000});
   Session session(user.path, service, receivers);
@@ -282,6 +352,12 @@ TEST_F(Sync, LeavesNothingOutThatItCanStillHave) {
   service->last_seq = 900;
   EXPECT_EQ(service->Push("synca", too_long_two).get(), 200);
   heard.With(" 900", 1);
+
+  // The same behind a loss of the service's state, when it counts anew.
+  heard.Clear();
+  service->last_seq = 5;
+  EXPECT_EQ(service->Push("synca", too_long_two).get(), 200);
+  heard.With(" 5", 1);
 }
 
 TEST_F(Sync, AsksAgainForAsLongAsItHasTo) {
@@ -683,7 +759,9 @@ void Live(const std::string& folder, int last, std::function<void(int)> hear) {
   const auto receivers = std::make_shared<SyncReceivers>();
   receivers->AddSyncDataHandler(70, ear);
   const auto service = std::make_shared<Service>();
-  Session session(folder, service, receivers);
+  SyncOptions options;
+  options.rest = 1ms;
+  Session session(folder, service, receivers, options);
   std::mt19937 random(last);
   std::vector<Package> late;
   for (int n = session.service->GetSupportSyncContext().topics.value["synca"].seq.value + 1; n <= last;) {
