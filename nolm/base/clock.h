@@ -14,8 +14,8 @@ using TimerClock = std::chrono::steady_clock;
 /// Asked when a timer fires. A phone freezes applications in the background, and this clock goes on then:
 /// what somebody waits for may have come meanwhile, but is still to be read. So whoever comes this late to
 /// end a wait begins its time anew instead. No busy thread keeps a timer for so long.
-inline bool StoodStill(TimerClock::time_point due) {
-  return TimerClock::now() > due + std::chrono::seconds(2);
+inline bool StoodStill(TimerClock::time_point due, TimerClock::time_point now = TimerClock::now()) {
+  return now > due + std::chrono::seconds(2);
 }
 
 /// For what happens outside the device too: how long a peer has been silent, how old something is, what time

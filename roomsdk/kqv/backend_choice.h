@@ -34,9 +34,9 @@ class Turns {
   Next Look(SignIn furthest, Clock::time_point now) {
     const SignIn before = std::exchange(furthest_, furthest);
     const Clock::duration passed = now - std::exchange(last_look_, now);
-    // Only time in which somebody tries uses up a turn. Who signs out pauses it, since he may do so for the
-    // very reason that he doesn't get in.
-    if (before == SignIn::kTries) {
+    // Only time in which somebody tries uses up a turn, and nobody does while the process stands still. Who
+    // signs out pauses it, since he may do so for the very reason that he doesn't get in.
+    if (before == SignIn::kTries && !nolm::base::StoodStill(due_, now)) {
       turn_ += passed;
       in_vain_ += passed;
     }
@@ -58,9 +58,9 @@ class Turns {
     const auto length = std::min(first * (1 << std::min(turns_ / 2, 20)), options_.longest_turn);
     const Clock::duration left = length - turn_;
     const bool over = left <= left.zero(), early = in_vain_ < options_.request_limit;
-    return {.change = over,
-            .discover = over || (early && in_vain_ >= options_.login_limit),
-            .wait = early ? std::min<Clock::duration>(left, options_.login_limit) : left};
+    const auto wait = early ? std::min<Clock::duration>(left, options_.login_limit) : left;
+    due_ = now + wait;
+    return {over, over || (early && in_vain_ >= options_.login_limit), wait};
   }
 
   /// The turn is over. `changed`: the other road is in use now. Else that one has had its turn too.
@@ -84,7 +84,7 @@ class Turns {
  private:
   const EngineOptions& options_;
   SignIn furthest_ = SignIn::kUnwanted;
-  Clock::time_point last_look_;
+  Clock::time_point last_look_, due_;   // the next one, while somebody tries
   Clock::duration turn_{}, in_vain_{};  // for how long somebody has been trying: in this turn, and at all
   Clock::duration in_{};                // somebody, without a break
   Clock::duration signed_out_{};        // everybody, since the last who wanted in

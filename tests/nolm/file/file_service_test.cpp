@@ -167,22 +167,21 @@ TEST_F(FileService, NobodyIsAskedForTokensForAFileThatHasFailed) {
       return FakeServer::Answer(link, frame);
     link->Reply(*request, 401);
   };
-  std::atomic<int> questions = 0;
-  owner->act = [&](const std::string& what) {
+  const auto questions = std::make_shared<std::atomic<int>>();
+  owner->act = [questions, weak = std::weak_ptr(agent)](const std::string& what) {
     if (!what.starts_with("new token")) return;
-    ++questions;
-    agent->TriggerAuth();  // with others, which are as bad
+    ++*questions;
+    if (const auto agent = weak.lock()) agent->TriggerAuth();  // with others, which are as bad
   };
   agent->Start(true);
   const auto heard = Download(Path("file"), "a");
-  EXPECT_TRUE(Eventually([&] { return questions > 2; }));
+  EXPECT_TRUE(Eventually([&] { return *questions > 2; }));
   agent->CancelFileTask("a");
   EXPECT_TRUE(Eventually([&] {
-    const int before = questions;
+    const int before = *questions;
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    return heard->text() != "start; " && questions == before;
+    return heard->text() != "start; " && *questions == before;
   }));
-  agent = nullptr;  // it would still ask for `questions`
 }
 
 // ---- Up ----

@@ -246,6 +246,16 @@ TEST(BackendChoice, GivesRoadsTheirTurnsWhileNobodyGetsIn) {
   EXPECT_EQ(SevenMinutes(in_vain, true, [](int) { return true; }).changes.size(), 38u) << "every 11 seconds";
 }
 
+// A phone freezes the application where there is no network, and lets it go on where there is one.
+TEST(BackendChoice, TakesNoRoadItsTurnWhileTheProcessStandsStill) {
+  const EngineOptions options;
+  Turns turns(options);
+  auto now = Turns::Clock::time_point(std::chrono::hours(1));
+  turns.Look(SignIn::kTries, now);
+  EXPECT_FALSE(turns.Look(SignIn::kTries, now += std::chrono::hours(1)).change);
+  EXPECT_TRUE(turns.Look(SignIn::kTries, now += options.login_limit).change);
+}
+
 TEST(BackendChoice, LeavesARoadThatLetsEverybodyInAndThrowsThemOut) {
   const EngineOptions options;
   Turns turns(options);
