@@ -13,6 +13,7 @@ namespace nolm::ryx {
 namespace {
 
 constexpr std::int64_t kSlowFilter = 100;  // milliseconds
+constexpr std::int64_t kLook = 1000;       // milliseconds between looks at the time that is left
 
 using Role = Transaction::Role;
 
@@ -392,14 +393,15 @@ std::int64_t TransactionManager::ReceivedOn(std::int32_t connection_id) const {
   return bytes;
 }
 
+/// It looks before anything is due, too, to notice when the process has stood still.
 void TransactionManager::StartTimer() {
   if (deadlines_.empty()) return;
-  const std::int64_t due = deadlines_.begin()->first;
+  const std::int64_t now = DateTime::CurrentSteadyClockMillis();
+  const std::int64_t due = std::min(deadlines_.begin()->first, now + kLook);
   if (timer_id_ != EventLoop::kInvalidTimerId && timer_due_ <= due) return;
   context_->session_loop->RemoveTimer(timer_id_);
   timer_due_ = due;
-  timer_id_ = context_->session_loop->AddTimer(due - DateTime::CurrentSteadyClockMillis(),
-                                               [this] { ProcessTimeouts(); });
+  timer_id_ = context_->session_loop->AddTimer(due - now, [this] { ProcessTimeouts(); });
 }
 
 /// Its time counts from `begin` on. While a request of a job has no connection, that is the job's.
@@ -414,23 +416,24 @@ void TransactionManager::SetDeadline(const TransactionPtr& transaction, std::int
 
 void TransactionManager::ProcessTimeouts() {
   timer_id_ = EventLoop::kInvalidTimerId;
-  const bool stood_still = context_->session_loop->IsLate();
+  const std::int64_t now = DateTime::CurrentSteadyClockMillis();
+  // Answers are still to be read, or were lost with a connection whose death is still to be found out.
+  if (context_->session_loop->IsLate())
+    for (const auto& [deadline, transaction] : std::set(deadlines_)) {
+      SetDeadline(transaction, now);
+      if (const auto& more = transaction->request->context->on_more_time) more();
+    }
   std::vector<TransactionPtr> late;
-  for (const auto now = DateTime::CurrentSteadyClockMillis();
-       !deadlines_.empty() && deadlines_.begin()->first <= now;) {
+  while (!deadlines_.empty() && deadlines_.begin()->first <= now) {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
     const Request& request = *transaction->request;
     const auto connection = delegate_.GetConnectionById(transaction->connection_id);
-    std::int64_t begin = 0;
-    if (stood_still)
-      begin = now;
-    else if (connection && transaction->state != TransactionStatus::PENDING)
-      begin = connection->last_sign(request);
+    const bool waits = transaction->state == TransactionStatus::PENDING;
+    const std::int64_t begin = connection && !waits ? connection->last_sign(request) : 0;
     if (begin > 0 && Due(begin, request.context->timeout) > now) {
       SetDeadline(transaction, begin);  // a file may take longer than any limit, as long as something moves
       // So does its job. Once it was cut three times only answers keep that alive, or it might have no end.
-      if (request.context->on_more_time && (stood_still || request.retry_times >= 0))
-        request.context->on_more_time();
+      if (request.context->on_more_time && request.retry_times >= 0) request.context->on_more_time();
     } else {
       late.push_back(transaction);
     }

@@ -174,6 +174,9 @@ TEST_F(TransactionTest, WhatCameWhileTheProcessStoodStillIsInTime) {
   };
   Setting::Update([](Setting& setting) { setting.times.push = 1000; });
   server.handler = [](const auto& link, const auto& frame) {
+    if (frame->StartLine() == "RYX /r/late")
+      return void(DispatchManager::GetInstance()->network_dispatch_center->Post(
+          [=] { FakeServer::Answer(link, frame); }, std::chrono::milliseconds(5700)));
     if (frame->StartLine() != "RYX /r/a") return FakeServer::Answer(link, frame);
     link->SendBytes("RYX /push\nmid:m 0\n\n");
     StandStill(DispatchManager::GetInstance()->session_dispatch_center,
@@ -182,12 +185,16 @@ TEST_F(TransactionTest, WhatCameWhileTheProcessStoodStillIsInTime) {
   agent->Subscribe("/push", std::make_shared<Listener>());
   agent->Start(true);
   ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
-  const auto outcome = std::make_shared<Outcomes>();
+  const auto outcome = std::make_shared<Outcomes>(), late = std::make_shared<Outcomes>();
   outcome->timeout = 1000;
+  late->timeout = 4500;  // some of it is left when the thread goes on
+  agent->SendRequest(std::make_shared<Request>("/r/late"), late);
   agent->SendRequest(std::make_shared<Request>("/r/a"), outcome);
-  EXPECT_TRUE(Eventually([&] { return outcome->text() != "" && server.seen().size() == 3; }));
+  EXPECT_TRUE(Eventually([&] { return outcome->text() != "" && server.seen().size() == 4; }));
   EXPECT_EQ(outcome->text(), "200 ");
   EXPECT_EQ(server.seen().back(), "200") << "the answer to the push";
+  EXPECT_TRUE(Eventually([&] { return late->text() != ""; }));
+  EXPECT_EQ(late->text(), "200 ");
 }
 
 TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
