@@ -69,8 +69,18 @@ ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site,
   const bool limited = site == SiteType::UploadSite || site == SiteType::DownloadSite;
   if (all.empty() || (!one_fails && (!limited || all.size() < kMaxConcurrentConnectionPerSite)))
     return CreateConnection(site);
-  const auto& shared = registered.empty() ? all : registered;
-  return shared[turns_[site]++ % shared.size()];
+  // An answer that comes in parts may be a film: nobody goes behind it while there is another connection, or
+  // one on its way.
+  std::vector<ConnectionPtr> quick = registered, coming = all;
+  std::erase_if(quick, [this](const auto& connection) { return delegate_->ReceivedOn(*connection) > 0; });
+  std::erase_if(coming, [this](const auto& connection) {
+    const auto status = connection->status();
+    return status == RyxConnectionStatus::Authed ||
+           (status == RyxConnectionStatus::Unconnected && backoff_strategy.HasFailed(connection->id()));
+  });
+  for (const auto* shared : {&quick, &coming, &registered})
+    if (!shared->empty()) return (*shared)[turns_[site]++ % shared->size()];
+  return all[turns_[site]++ % all.size()];
 }
 
 ConnectionManager::ConnectionPtr ConnectionManager::GetConnectionById(std::int32_t connection_id) {
@@ -140,7 +150,6 @@ bool ConnectionManager::RemoveConnection(const ConnectionPtr& connection) {
                ", connection_id=", connection->id());
   backoff_strategy.ClearWithConnectId(connection->id());
   connection->Disconnect();
-  delegate_->FlushTransactions(connection->site());  // what was meant for it goes another way
   return true;
 }
 

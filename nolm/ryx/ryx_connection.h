@@ -31,9 +31,9 @@ class RyxConnectionDelegate {
                                             const base::ErrorResult& error) = 0;
   virtual void DisconnectOnRyxConnection(const ConnectionPtr& connection) = 0;
   virtual void NoTokenError() = 0;
-  virtual void FlushTransactions(SiteType site) = 0;           // what waits for a connection of the site
   virtual bool IsWanted(const RyxConnection& connection) = 0;  // whether it should be connected now
   virtual bool IsBusy(const RyxConnection& connection) = 0;    // whether a request is under way on it
+  virtual std::int64_t ReceivedOn(const RyxConnection& connection) = 0;  // of answers still coming there
 };
 
 /// Milliseconds until the next look at a heartbeat, below 0 for never. `due` tells whether a whole interval
@@ -80,6 +80,9 @@ class RyxConnection final : public AbstractConnectionDelegate,
   std::int64_t last_sign(const Request& request) const;
 
   std::int64_t unwanted = 0;  // bytes of answers for which nobody waits any more
+  struct {
+    std::int64_t came = 0, asked = 0;  // steady nanoseconds
+  } last_answer;                       // or part of one, for which somebody waits
 
   void DidRecvOnConnection(const std::string& id, std::string_view bytes,
                            const std::shared_ptr<TransferContext>& context) override;

@@ -265,14 +265,19 @@ void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection, std:
     context_->AskOwner(line, report, error);
     return connection_manager_.StartReconnectTimer();
   }
-  if (connection_manager_.GetConnectionById(connection->id()) != connection) return;  // is being removed
+  // What was on it, or waited for it, may go another way. A change of network takes all connections down, one
+  // after the other: whoever looked for another at once would be lost with each of them.
+  const bool removed = connection_manager_.GetConnectionById(connection->id()) != connection;
+  context_->session_loop->AddTimer(removed ? 0 : Setting::Get()->times.check_connection,
+                                   [weak = weak_from_this(), site = connection->site()] {
+                                     if (const auto self = weak.lock()) self->FlushTransactions(site);
+                                   });
+  if (removed) return;
   if (!transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) ||
-      connection->CheckIfZombieTimeout()) {
+      connection->CheckIfZombieTimeout())
     connection_manager_.RemoveConnection(connection);
-    return;
-  }
-  connection_manager_.CheckIfNeedReconnect();
-  FlushTransactions(connection->site());  // what was on it, or waited for it, may go another way
+  else
+    connection_manager_.CheckIfNeedReconnect();
 }
 
 }  // namespace nolm::ryx

@@ -66,12 +66,15 @@ class Session final : public TransactionManagerDelegate,
   void ConnectFailedOnRyxConnection(const ConnectionPtr& connection, const base::ErrorResult& error) override;
   void DisconnectOnRyxConnection(const ConnectionPtr& connection) override;
   void NoTokenError() override;
-  void FlushTransactions(SiteType site) override;
   bool IsWanted(const RyxConnection& connection) override;
   bool IsBusy(const RyxConnection& connection) override {
     return transaction_manager_.IsBusy(connection.id());
   }
+  std::int64_t ReceivedOn(const RyxConnection& connection) override {
+    return transaction_manager_.ReceivedOn(connection.id());
+  }
 
+  void FlushTransactions(SiteType site);  // what waits for a connection of the site
   void SendCallbacks();
   void UpdateSettingConfig();
   void SubscribeOtherConnections(bool force);

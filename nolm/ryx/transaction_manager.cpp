@@ -29,6 +29,14 @@ std::int64_t Due(std::int64_t begin, std::int64_t timeout) {
   return timeout < INT64_MAX - begin ? begin + timeout : INT64_MAX;
 }
 
+/// The server sends the downloads of a connection one after the other. So while those come that were asked
+/// for earlier, this one only waits for its turn.
+bool WaitsForOthers(const Request& request, const RyxConnection& connection) {
+  const std::int64_t asked = request.context->trying_begin_time;
+  return request.site_id == SiteType::DownloadSite && connection.last_answer.asked < asked &&
+         connection.last_answer.came > asked;
+}
+
 // Tells the caller. Afterwards request and context may be on their way again: what is needed of them is read
 // before.
 void ReportOutcome(const UserContext& agent, const std::shared_ptr<Request>& request,
@@ -216,6 +224,8 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
   const TransactionPtr transaction = found->second;
   const auto context = transaction->request->context;
   response->sending = context->trying_begin_time;
+  if (const auto connection = delegate_.GetConnectionById(response->connection_id))
+    connection->last_answer = {DateTime::Now(), response->sending};
   if (response->code >= 200) {
     delegate_.AnsweredOnTransaction(*transaction->request);
     return Finish(transaction, response);
@@ -322,8 +332,10 @@ void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxCon
   request.connection_id = transaction->connection_id = 0;
   transaction->received = 0;
   transaction->state = TransactionStatus::PENDING;
-  if (request.context->on_more_time)
+  if (request.context->on_more_time) {
+    if (!waits && WaitsForOthers(request, lost)) request.context->on_more_time();
     SetDeadline(transaction, std::max(request.context->pending_begin_time / 1'000'000, lost.last_sign()));
+  }
   if (waits) return;  // as before: a pause goes on
   if (pause == 0)
     pending_.emplace(transaction->id, transaction);
@@ -432,8 +444,10 @@ void TransactionManager::ProcessTimeouts() {
     const std::int64_t begin = connection && !waits ? connection->last_sign(request) : 0;
     if (begin > 0 && Due(begin, request.context->timeout) > now) {
       SetDeadline(transaction, begin);  // a file may take longer than any limit, as long as something moves
-      // So does its job. Once it was cut three times only answers keep that alive, or it might have no end.
-      if (request.context->on_more_time && request.retry_times >= 0) request.context->on_more_time();
+      // So does its job. Once it was cut three times only answers keep that alive, its own or those that it
+      // waits for, or it might have no end.
+      if (request.context->on_more_time && (request.retry_times >= 0 || WaitsForOthers(request, *connection)))
+        request.context->on_more_time();
     } else {
       late.push_back(transaction);
     }

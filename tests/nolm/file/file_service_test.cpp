@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <map>
 #include <set>
 
 #include "nolm/base/crypto.h"
@@ -450,6 +451,73 @@ TEST_F(FileService, ADownloadThatIsCutEachTimeEnds) {
   }
   EXPECT_TRUE(Eventually([&] { return heard->text().ends_with("-4 network_broken_error; "); }));
   ExpectNoMore(beginnings);
+}
+
+TEST_F(FileService, ADownloadThatWaitsForItsTurnIsNotLate) {
+  Setting::Update([](Setting& setting) {
+    setting.times.job = 5000;
+    setting.times.file_part = 2500;
+  });
+  agent->Start(true);
+  constexpr std::size_t kFiles = 6, kCuts = 3;
+  std::vector<HeardPtr> heard;
+  for (std::size_t i = 0; i < kFiles; ++i) heard.push_back(Download(Path(std::to_string(i))));
+  std::map<std::shared_ptr<Link>, Asked> first;  // whose answer comes
+  for (std::size_t cuts = 0;; ++cuts) {
+    first.clear();
+    for (std::size_t i = 0; i < kFiles; ++i) {
+      const Asked next = Ask(cuts * kFiles + i);
+      first.try_emplace(next.link, next);
+    }
+    if (cuts == kCuts) break;
+    agent->DidActiveWakeup();  // there is no backoff
+    for (const auto& [link, request] : first) request.Reply(102, Part(0, std::string(cuts + 1, 'x'), 0));
+    for (const auto& [link, request] : first) link->Close();
+  }
+  const auto silent = Upload("hello");  // ends when the time of a job is over
+  std::int64_t length = 0;
+  for (; silent->text().size() < 10; ++length) {
+    for (const auto& [link, request] : first) request.Reply(102, Part(length, "x", 0));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  for (const auto& [link, request] : first) request.Reply(200, Part(length, "", length));
+  for (std::size_t i = 0; i < kFiles; ++i)
+    if (const Asked next = Ask(kCuts * kFiles + i); first.at(next.link).request != next.request)
+      next.Reply(200, Part(0, "", 0));
+  for (const auto& each : heard)
+    EXPECT_TRUE(
+        Eventually([&] { return each->text().find("got") != std::string::npos; }, std::chrono::seconds(5)))
+        << each->text().substr(0, 200);
+}
+
+TEST_F(FileService, AChangeOfNetworkIsOneLoss) {
+  agent->Start(true);
+  constexpr std::size_t kFiles = 9;  // on three connections
+  for (std::size_t i = 0; i < kFiles; ++i) Download(Path(std::to_string(i)));
+  Ask(kFiles - 1);
+  agent->DisconnectOnce();
+  ExpectNoMore(2 * kFiles);
+}
+
+TEST_F(FileService, NobodyGoesBehindAFilm) {
+  agent->Start(true);
+  const auto film = Download(Path("film"));
+  Ask(0).Reply(102, Part(0, "0123", 8));
+  ASSERT_TRUE(Hears(film, "start; 4/8; "));
+  server.accepts = false;
+  std::vector<std::shared_ptr<Link>> links{Ask(0).link};
+  while (links.size() < 3) {
+    Download(Path(std::to_string(links.size())));
+    ASSERT_TRUE(Eventually([&] { return server.link() != links.back(); }));
+    links.push_back(server.link());
+  }
+  for (int i = 3; i < 8; ++i) Download(Path(std::to_string(i)));
+  std::promise<void> asked;  // for all of them
+  DispatchManager::GetInstance()->file_dispatch_center->Post(
+      [&] { DispatchManager::GetInstance()->session_dispatch_center->Post([&] { asked.set_value(); }); });
+  asked.get_future().wait();
+  for (const auto& link : {links[1], links[2]}) link->Accept();
+  for (std::size_t i = 1; i < 8; ++i) EXPECT_NE(Ask(i).link, links[0]) << i;
 }
 
 TEST_F(FileService, ANewDownloadOwnsItsPath) {

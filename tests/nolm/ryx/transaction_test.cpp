@@ -197,6 +197,49 @@ TEST_F(TransactionTest, WhatCameWhileTheProcessStoodStillIsInTime) {
   EXPECT_EQ(late->text(), "200 ");
 }
 
+TEST_F(TransactionTest, OnlyWhoeverWaitsForAnEarlierDownloadIsInTime) {
+  std::mutex mutex;
+  std::vector<std::pair<std::shared_ptr<Link>, std::shared_ptr<Request>>> asked;
+  const auto ask = [&](std::size_t index) {  // waits for it
+    EXPECT_TRUE(Eventually([&] {
+      std::lock_guard lock(mutex);
+      return asked.size() > index;
+    }));
+    std::lock_guard lock(mutex);
+    return asked.at(index);
+  };
+  server.handler = [&](const auto& link, const auto& frame) {
+    const auto request = std::dynamic_pointer_cast<Request>(frame);
+    if (!request || request->uri != "/r/a") return FakeServer::Answer(link, frame);
+    std::lock_guard lock(mutex);
+    asked.emplace_back(link, request);
+  };
+  agent->Start(true);
+  // Two downloads on a connection, and whose answer has begun to come when it is cut.
+  for (const int answered : {-1, 0, 1}) {
+    std::atomic<int> in_time[2] = {};
+    std::shared_ptr<Outcomes> outcomes[2];
+    for (std::size_t i = 0; i < 2; ++i) {
+      const auto context = outcomes[i] = std::make_shared<Outcomes>();
+      context->site_id = SiteType::DownloadSite;
+      context->expect_connect_id = 2;  // the first behind the master
+      context->enable_retry = true;
+      context->on_more_time = [&, i] { ++in_time[i]; };
+      agent->SendRequest(std::make_shared<Request>("/r/a"), context);
+      ask(i);
+    }
+    EXPECT_EQ(ask(0).first, ask(1).first);
+    if (answered >= 0) ask(0).first->Reply(*ask(answered).second, 102);
+    ask(0).first->Close();
+    for (const std::size_t again : {2, 3}) ask(again).first->Reply(*ask(again).second, 200);
+    for (const auto& outcome : outcomes) EXPECT_TRUE(Eventually([&] { return outcome->text() == "200 "; }));
+    EXPECT_EQ(in_time[0], 0) << answered;
+    EXPECT_EQ(in_time[1], answered == 0) << answered;
+    std::lock_guard lock(mutex);
+    asked.clear();
+  }
+}
+
 TEST_F(TransactionTest, ATimeoutMayBeAsLongAsANumberCan) {
   agent->Start(false);
   const auto outcome = std::make_shared<Outcomes>();
