@@ -40,6 +40,7 @@ using zunaloop::kWarning;
 using zunaloop::Log;
 
 constexpr int kMostMismatches = 3;  // about which the application is asked
+constexpr int kPromptSignIns = 5;   // in a minute
 constexpr int kTooFrequent = 54;
 
 std::string Describe(const ErrorResult& error) {
@@ -87,11 +88,7 @@ TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
 }
 
 WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
-    : parts_(std::move(parts)),
-      sync_(std::move(sync)),
-      cache_(parts_.data_path),
-      throttle_(parts_.times),
-      sign_ins_(parts_.times) {}
+    : parts_(std::move(parts)), sync_(std::move(sync)), cache_(parts_.data_path), throttle_(parts_.times) {}
 
 void WQXAuthServiceImpl::Initialize() {
   const std::string& uid = parts_.user.uid;
@@ -176,9 +173,13 @@ void WQXAuthServiceImpl::LogInNow(const Done& done) {
   const SignIn sign_in = sign_in_;
   const auto reason = expired_reason_;
   // An application without tokens is asked again and again. When it signs in, it has some by now, and its
-  // user isn't to wait until the next question is due.
+  // user isn't to wait until the next question is due. One that signs in at each error has to.
   const std::int64_t now = DateTime::ElapsedMillis();
-  if (reason != 0 && sign_ins_.Ask(now) != TokenThrottle::kRefuse) throttle_.Allow(now);
+  if (now - sign_ins_since_ > 2 * parts_.times.most_interval) {
+    sign_ins_since_ = now;
+    sign_ins_ = 0;
+  }
+  if (reason != 0 && ++sign_ins_ <= kPromptSignIns) throttle_.Allow(now);
   lock.unlock();
   const bool again = login_enabled_;
   if (!again) SetLoginEnabled(true);
@@ -288,7 +289,7 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     ++sign_in_;
     token_ = {};
     expired_reason_ = 1;
-    throttle_ = sign_ins_ = TokenThrottle(parts_.times);
+    throttle_ = TokenThrottle(parts_.times);
     refreshing_ = asks_later_ = false;
   }
   is_local_login_ = false;
@@ -337,9 +338,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
     const auto self = weak.lock();
     if (!self) return;
     std::lock_guard lock(self->mutex_);
-    if (sign_in != self->sign_in_) return;
-    self->throttle_.OnAnswer();
-    self->sign_ins_.OnAnswer();
+    if (sign_in == self->sign_in_) self->throttle_.OnAnswer();
   };
   const Done login(
       [done, on_answer] {
@@ -374,7 +373,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
                 self.Count("gettokenfailed");
               } else {
                 std::lock_guard lock(self.mutex_);
-                self.throttle_ = self.sign_ins_ = TokenThrottle(self.parts_.times);
+                self.throttle_ = TokenThrottle(self.parts_.times);
               }
               self.AskLater(sign_in, reason);
             });

@@ -170,13 +170,14 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   SignIn sign_in_ = 1;
   WQXAuthToken token_;
   WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while the tokens may serve
-  TokenThrottle throttle_;                        // of all questions
-  TokenThrottle sign_ins_;                        // of those that needn't wait for the ones before
-  int mismatches_ = 0;                            // since the last registration
-  bool refreshing_ = false;                       // a refresh token may count only once
-  bool asks_later_ = false;                       // the application, again
-  std::int64_t refreshable_ = 0;                  // from when on these tokens are
-  std::string offered_token_;                     // to the service, last
+  TokenThrottle throttle_;
+  std::int64_t sign_ins_since_ = 0;
+  int sign_ins_ = 0;              // that asked since then
+  int mismatches_ = 0;            // since the last registration
+  bool refreshing_ = false;       // a refresh token may count only once
+  bool asks_later_ = false;       // the application, again
+  std::int64_t refreshable_ = 0;  // from when on these tokens are
+  std::string offered_token_;     // to the service, last
   std::string refused_token_;
   std::int64_t refused_time_ = 0;
   bool registers_later_ = false;  // with the refused token, once it may be tried again

@@ -55,29 +55,24 @@ ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site,
   if (connection_id != 0)
     logger_.Info("can't find valid ryx connection_id=", connection_id, ", site=", site,
                  ", will continue select another connection.");
-  std::vector<ConnectionPtr> unused, registered, all;
+  std::vector<ConnectionPtr> unused, quick, coming, registered, all;
   bool one_fails = false;  // then so would another
   for (const auto& [id, connection] : pool) {
+    const bool in = connection->status() == RyxConnectionStatus::Authed;
+    const bool fails = !in && backoff_strategy.HasFailed(id);
+    one_fails |= fails;
     all.push_back(connection);
-    if (connection->status() == RyxConnectionStatus::Authed) registered.push_back(connection);
-    if (connection->status() != RyxConnectionStatus::Authed && backoff_strategy.HasFailed(id))
-      one_fails = true;
-    else if (!delegate_->IsBusy(*connection))
-      unused.push_back(connection);
+    if (in) registered.push_back(connection);
+    if (in && delegate_->ReceivedOn(*connection) == 0) quick.push_back(connection);
+    if (!in && !fails) coming.push_back(connection);
+    if (!fails && !delegate_->IsBusy(*connection)) unused.push_back(connection);
   }
   if (!unused.empty()) return *std::ranges::max_element(unused, {}, &RyxConnection::status);
   const bool limited = site == SiteType::UploadSite || site == SiteType::DownloadSite;
   if (all.empty() || (!one_fails && (!limited || all.size() < kMaxConcurrentConnectionPerSite)))
     return CreateConnection(site);
   // An answer that comes in parts may be a film: nobody goes behind it while there is another connection, or
-  // one on its way.
-  std::vector<ConnectionPtr> quick = registered, coming = all;
-  std::erase_if(quick, [this](const auto& connection) { return delegate_->ReceivedOn(*connection) > 0; });
-  std::erase_if(coming, [this](const auto& connection) {
-    const auto status = connection->status();
-    return status == RyxConnectionStatus::Authed ||
-           (status == RyxConnectionStatus::Unconnected && backoff_strategy.HasFailed(connection->id()));
-  });
+  // one on its way that hasn't failed yet.
   for (const auto* shared : {&quick, &coming, &registered})
     if (!shared->empty()) return (*shared)[turns_[site]++ % shared->size()];
   return all[turns_[site]++ % all.size()];

@@ -334,7 +334,8 @@ void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxCon
   transaction->state = TransactionStatus::PENDING;
   if (request.context->on_more_time) {
     if (!waits && WaitsForOthers(request, lost)) request.context->on_more_time();
-    SetDeadline(transaction, std::max(request.context->pending_begin_time / 1'000'000, lost.last_sign()));
+    SetDeadline(transaction,
+                std::max({request.context->pending_begin_time / 1'000'000, lost.last_sign(), went_on_}));
   }
   if (waits) return;  // as before: a pause goes on
   if (pause == 0)
@@ -430,11 +431,13 @@ void TransactionManager::ProcessTimeouts() {
   timer_id_ = EventLoop::kInvalidTimerId;
   const std::int64_t now = DateTime::CurrentSteadyClockMillis();
   // Answers are still to be read, or were lost with a connection whose death is still to be found out.
-  if (context_->session_loop->IsLate())
+  if (context_->session_loop->IsLate()) {
+    went_on_ = now;
     for (const auto& [deadline, transaction] : std::set(deadlines_)) {
       SetDeadline(transaction, now);
       if (const auto& more = transaction->request->context->on_more_time) more();
     }
+  }
   std::vector<TransactionPtr> late;
   while (!deadlines_.empty() && deadlines_.begin()->first <= now) {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;

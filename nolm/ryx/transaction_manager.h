@@ -114,6 +114,7 @@ class TransactionManager {
   std::set<std::pair<std::int64_t, TransactionPtr>> deadlines_;
   std::int64_t timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t timer_due_ = 0;
+  std::int64_t went_on_ = 0;  // after the process had stood still
 };
 
 /// An answer that was made up on this device; its code is -1 for our own requests.

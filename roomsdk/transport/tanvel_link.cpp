@@ -392,12 +392,13 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     auto asked = start;  // by the first heartbeat that nothing has followed
     for (auto last_look = start;;) {
       const auto now = ElapsedClock::now();
+      const auto passed = now - std::exchange(last_look, now);
       // What can be read behind a freeze or a sleep may be as old as that, and tells nothing.
-      if (now > std::exchange(last_look, now) + param.read_idle_timeout) co_return;
+      if (passed > param.read_idle_timeout) co_return;
       if (!ready_ && now >= start + param.register_timeout) co_return;
       if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
         last_heartbeat = now;
-        if (last_read_ >= asked) asked = now;
+        if (last_read_ >= asked || passed > param.heartbeat_interval) asked = now;
         SendEmpty("/h", NewMessageId(), linkproto::kPLT_Protobuf3);
         Flush();
       }

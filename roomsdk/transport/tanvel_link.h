@@ -37,7 +37,7 @@ struct TanvelLinkParam {
   Time token_retry_pause{3000};  // twice as long each time
   Time max_token_retry_pause{30000};
   Time adapter_missing_threshold{3000};
-  Time check_interval{1000};  // of idle time, heartbeat and local address
+  Time check_interval{1000};  // of idle time, heartbeat, local address and requests that are overdue
   Time token_refresh_timeout{15000};
   Time token_refresh_interval{1'800'000};
   Time token_refresh_pause{120'000};  // while logged out, and after three failures

@@ -44,7 +44,7 @@ struct log_producer_config {
 
   std::int32_t send_thread_count = 0;  // 0: the thread that encodes also sends
   std::int32_t connect_timeout_sec = 10, send_timeout_sec = 15;
-  std::int32_t retry_wait_ms = 500;  // doubled by each failure until something is delivered, up to a minute
+  std::int32_t retry_wait_ms = 500;  // doubled until a delivery, up to a minute; for a wrong time, an hour
   std::int32_t retry_limit_sec = 24 * 60 * 60;
   std::int32_t destroy_wait_ms = 2000;  // for what is left at the end
   bool compress = true;

@@ -298,11 +298,13 @@ TEST_F(MessagingBackend, WhoSignsInWithTokensDoesNotWaitForTheNextQuestion) {
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   side->give = [asked = 0](auto, auto reply) mutable {
-    ++asked <= 2 ? reply.Fail({.code = 7}) : reply.Succeed({"access", ""});
+    ++asked <= 3 ? reply.Fail({.code = 7}) : reply.Succeed({"access", ""});
   };
   const auto user = MakeUser(*engine, side);
   user->Login();
   side->journal.With("no token", 2);  // the second question was our own, and the third is far away
+  user->Login();                      // too early
+  side->journal.With("no token", 3);
   SignIn(*user, *side);
   End(engine);
 }

@@ -161,6 +161,17 @@ TEST_F(FileService, WhatCameWhileTheProcessStoodStillIsInTime) {
   EXPECT_TRUE(Hears(heard, "start; 5/5; got 5; "));
 }
 
+TEST_F(FileService, AConnectionThatIsCutBehindALongFreezeCostsNoFile) {
+  Setting::Update([](Setting& setting) { setting.times.job = 1000; });
+  agent->Start(true);
+  const auto heard = Download(Path("file"));
+  const auto link = Ask(0).link;
+  StandStill(DispatchManager::GetInstance()->file_dispatch_center, [] {});
+  StandStill(DispatchManager::GetInstance()->session_dispatch_center, [link] { link->Close(); });
+  Ask(1).Reply(200, Part(0, "hello", 5));
+  EXPECT_TRUE(Hears(heard, "start; 5/5; got 5; "));
+}
+
 TEST_F(FileService, NobodyIsAskedForTokensForAFileThatHasFailed) {
   server.handler = [](const auto& link, const auto& frame) {
     const auto request = std::dynamic_pointer_cast<Request>(frame);
@@ -518,6 +529,22 @@ TEST_F(FileService, NobodyGoesBehindAFilm) {
   asked.get_future().wait();
   for (const auto& link : {links[1], links[2]}) link->Accept();
   for (std::size_t i = 1; i < 8; ++i) EXPECT_NE(Ask(i).link, links[0]) << i;
+}
+
+// A network may drop all further attempts.
+TEST_F(FileService, WhoeverCanHaveNoOtherConnectionGoesBehindAFilm) {
+  Setting::Update([](Setting& setting) {
+    setting.times.connect = 1500;
+    setting.times.job = 4000;
+  });
+  agent->Start(true);
+  const auto film = Download(Path("film"));
+  Ask(0).Reply(102, Part(0, "0123", 8));
+  ASSERT_TRUE(Hears(film, "start; 4/8; "));
+  server.accepts = false;
+  const auto heard = Download(Path("file"));
+  Ask(1).Reply(200, Part(0, "hello", 5));
+  EXPECT_TRUE(Hears(heard, "start; 5/5; got 5; "));
 }
 
 TEST_F(FileService, ANewDownloadOwnsItsPath) {

@@ -558,18 +558,20 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
 TEST(TanvelLink, LeavesAConnectionOnlyBehindALongSleepOfTheDevice) {
   RoomService service;
   TanvelLinkParam param = Fast();
-  param.check_interval = 500ms;  // time to read before the link looks
+  param.check_interval = 1s;  // time to read before the link looks
   User user(service, "ann", param);
   user.LoginAndWait();
   service.WaitFor("/h");
   service.Disturb("/h", Reply::kLose);
   nolm::base::ElapsedClock::slept = 9s;
   service.WaitFor("/h", 2);
-  nolm::base::ElapsedClock::slept = 21s;  // longer than a server may be silent, but it wasn't asked
-  EXPECT_EQ(service.WaitFor("/h", 3).size(), 3u);
+  nolm::base::ElapsedClock::slept = 21s;  // longer than a server may be silent, but it is asked anew
+  service.WaitFor("/h", 3);
+  nolm::base::ElapsedClock::slept = 30s;
+  EXPECT_EQ(service.WaitFor("/h", 4).size(), 4u);
   EXPECT_EQ(service.Received("/reg").size(), 1u);
 
-  nolm::base::ElapsedClock::slept = 51s;
+  nolm::base::ElapsedClock::slept = 60s;
   service.Push("ann", "old");
   EXPECT_TRUE(user.Wait([&] { return user.states.find("registered off ") != std::string::npos; }, 10s));
   user.link.Stop();
