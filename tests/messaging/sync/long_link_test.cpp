@@ -166,7 +166,7 @@ TEST_F(SyncOverTheLongLink, LetsAFloodWaitInTheServiceForTheThreadThatStoresIt) 
   std::string too_long;
   nolm::idl::Pack(nolmidl::SyncPushModel{{}, nolmidl::SyncExtraTypeModel{2}, {}}, &too_long);
   EXPECT_EQ(Push("synca", too_long), 200);
-  busy->asked.With("receivers?", 1);
+  busy->asked.With("receivers?", 2);  // by whoever tells the listeners, and then by the topic
   Lines all;
   for (int n = 0; n < 1000; ++n) {
     all.push_back(std::to_string(n));
