@@ -82,6 +82,7 @@ TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
   }
   if (!free_) return kRefuse;
   free_ = false;
+  open_ = true;
   interval_ = std::min(interval_ * 5, most_);
   last_ = now;
   return again ? kAskAgain : kAsk;

@@ -32,12 +32,16 @@ class TokenThrottle {
   explicit TokenThrottle(const SignInTimes& times)
       : first_(times.ask_interval), most_(times.most_interval), none_(times.none), interval_(first_) {}
   Verdict Ask(std::int64_t now);
-  /// The next question may go out at once, whatever was asked before.
+  /// The next question may go out at once, unless one still waits for its answer.
   void Allow(std::int64_t now) {
+    if (open_) return;
     last_ = std::min(last_, now - interval_);
     free_ = true;
   }
-  void OnAnswer() { free_ = true; }
+  void OnAnswer() {
+    free_ = true;
+    open_ = false;
+  }
   /// How long to wait with the next question when the last one has brought nothing. It grows until tokens
   /// have served.
   std::int64_t Pause() {
@@ -49,6 +53,7 @@ class TokenThrottle {
  private:
   std::int64_t first_, most_, none_, interval_, last_ = 0, pause_ = 0;
   bool free_ = true;
+  bool open_ = false;  // the last question
 };
 
 /// From any thread; it works on the business thread. Events reach the user's side and the listeners on the
