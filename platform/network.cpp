@@ -84,6 +84,17 @@ void SetNetworkSource(std::function<Network()> source) {
   Source().Set(source ? std::move(source) : ReadNetwork);
 }
 
+static Reachability::Status StatusOf(const Network& network) {
+  switch (network.kind) {
+    case NetworkKind::kNone:
+      return Reachability::kNotReachable;
+    case NetworkKind::kMobile:
+      return Reachability::kReachableViaMobile;
+    default:
+      return Reachability::kReachableViaWifi;
+  }
+}
+
 struct Reachability::Watch : std::enable_shared_from_this<Watch> {
   Watch(Handler handler, std::chrono::milliseconds interval)
       : handler(std::move(handler)), interval(interval) {}
@@ -99,26 +110,20 @@ struct Reachability::Watch : std::enable_shared_from_this<Watch> {
     const auto time = ElapsedClock::now();
     const bool stood_still = time - std::exchange(last_look, time) > interval + std::chrono::seconds(2);
     LookLater();
-    const Status now = CurrentStatus();
-    if (std::exchange(status, now) != now || stood_still) handler(now);
+    const Network network = CurrentNetwork();
+    const Status now = StatusOf(network);
+    const bool other_wifi = std::exchange(wifi, network.wifi_name) != network.wifi_name;
+    if (std::exchange(status, now) != now || other_wifi || stood_still) handler(now);
   }
 
   nolm::base::CallbackSlot<void(Status)> handler;
   const std::chrono::milliseconds interval;
   Status status = CurrentStatus();
+  std::string wifi = CurrentNetwork().wifi_name;
   ElapsedClock::time_point last_look = ElapsedClock::now();
 };
 
-Reachability::Status Reachability::CurrentStatus() {
-  switch (CurrentNetwork().kind) {
-    case NetworkKind::kNone:
-      return kNotReachable;
-    case NetworkKind::kMobile:
-      return kReachableViaMobile;
-    default:
-      return kReachableViaWifi;
-  }
-}
+Reachability::Status Reachability::CurrentStatus() { return StatusOf(CurrentNetwork()); }
 
 Reachability::Reachability(Handler handler, std::chrono::milliseconds interval)
     : watch_(std::make_shared<Watch>(std::move(handler), interval)) {

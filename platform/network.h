@@ -36,8 +36,8 @@ Network CurrentNetwork();
 void SetNetworkSource(std::function<Network()> source);
 
 /// Reports when the device loses its network, finds one, or changes between Wi-Fi and mobile. It reports the
-/// same status again when the look is late by more than 2 s: the device has slept, the system has frozen the
-/// process, or the main queue was busy.
+/// same status again when it is another Wi-Fi, and when the look is late by more than 2 s: the device has
+/// slept, the system has frozen the process, or the main queue was busy.
 class Reachability {
  public:
   enum Status {

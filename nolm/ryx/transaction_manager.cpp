@@ -456,6 +456,13 @@ void TransactionManager::ProcessTimeouts() {
     }
   }
   StartTimer();
+  // When the connection has died without a word, there is still time to ask over another one.
+  const auto waits = [](const auto& entry) {
+    const Transaction& transaction = *entry.second;
+    return transaction.state == TransactionStatus::TRYING && transaction.request->need_auth &&
+           transaction.request->site_id == SiteType::MainSite;
+  };
+  if (std::ranges::any_of(client_, waits)) context_->CheckPeer(2 * Setting::Get()->times.ping);
   for (const auto& transaction : late) {
     if (transaction->state == TransactionStatus::END) continue;
     logger_.Error("Transaction id=", transaction->id,

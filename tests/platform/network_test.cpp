@@ -20,7 +20,8 @@ using std::chrono::milliseconds;
 
 TEST(ReachabilityTest, ReportsEachChangeOnce) {
   std::atomic kind = NetworkKind::kWifi;
-  SetNetworkSource([&] { return Network{.kind = kind}; });
+  std::atomic<const char*> wifi = "home";
+  SetNetworkSource([&] { return Network{.kind = kind, .wifi_name = wifi.load()}; });
   std::atomic<int> reports = 0, last = -1;
   {
     Reachability monitor(
@@ -44,6 +45,9 @@ TEST(ReachabilityTest, ReportsEachChangeOnce) {
     MainQueue().Post(
         [] { std::this_thread::sleep_for(milliseconds(2100)); });  // as if the process was frozen
     while (reports == 3) std::this_thread::yield();
+    EXPECT_EQ(last, 2);
+    wifi = "school";
+    while (reports == 4) std::this_thread::yield();
     EXPECT_EQ(last, 2);
   }
   SetNetworkSource(nullptr);

@@ -101,6 +101,7 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     std::string access, refresh, device;
     std::uint64_t connection = 0;
     std::vector<std::string> objects;       // of his topic, counted from 1
+    std::int64_t taken = 0;                 // how many of them he has, as far as is known
     std::map<std::string, Answer> answers;  // to his calls, by message id
   };
   struct Pushed {
@@ -214,9 +215,15 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     if (nolm::idl::Unpack(model.sync_context.value, &context))
       Later([this, uid, seq = context.topics.value[kTopic].seq.value] { CatchUp(uid, seq); });
     if (rooms)
-      rooms->Redirect(uid, [self = weak_from_this(), uid](const std::string& text) {
-        if (const auto alive = self.lock()) alive->Publish(uid, text);
-      });
+      rooms->Redirect(
+          uid,
+          [self = weak_from_this(), uid](const std::string& text) {
+            if (const auto alive = self.lock()) alive->Publish(uid, text);
+          },
+          [self = weak_from_this(), uid] {
+            const auto alive = self.lock();
+            return alive ? alive->Rest(uid) : std::vector<std::string>();
+          });
     return {Packed(RegistrationAnswer{{}, {}, Now()})};
   }
 
@@ -286,19 +293,25 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     const std::int64_t all = user.objects.size(), last = std::min(all, seq + most);
     nolmidl::SyncPushPackageModel page{seq + 1, last, Now(), last, last < all, {}, last, Now(), {}};
     page.data.has = true;
-    for (auto n = seq; n < last; ++n) page.data.value.push_back({70000, user.objects[n], 70, {}});
+    for (auto n = seq; n < last; ++n)
+      if (!user.objects[n].empty()) page.data.value.push_back({70000, user.objects[n], 70, {}});
     return page;
   }
 
-  Answer Sync(const User& user, const Request& request) {
+  Answer Sync(User& user, const Request& request) {
     nolmidl::SyncInfoModel point;
     nolm::idl::Unpack(request.body, &point);
     const std::int64_t all = point.topic.value == kTopic ? user.objects.size() : 0;
+    if (all && request.uri.ends_with("/ackDiff")) Taken(user, point.seq.value);
     if (request.uri.ends_with("/getDiff"))
       return {Packed(Page(all ? user : User(), std::clamp<std::int64_t>(point.seq.value, 0, all), kPage))};
     if (request.uri.ends_with("/getState"))
       return {Packed(nolmidl::SyncInfoModel{all, all, Now(), all, std::string("center,1"), {}, Now()})};
     return {"\x80"};
+  }
+
+  static void Taken(User& user, std::int64_t seq) {
+    user.taken = std::clamp<std::int64_t>(seq, user.taken, user.objects.size());
   }
 
   void Publish(const std::string& uid, const std::string& text) {
@@ -309,9 +322,20 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     PushObject(uid, seq);
   }
 
+  /// What he has not taken here comes over the other link, and not here any more.
+  std::vector<std::string> Rest(const std::string& uid) {
+    std::lock_guard lock(mutex);
+    User& user = users[uid];
+    std::vector<std::string> rest;
+    for (auto n = std::exchange(user.taken, user.objects.size()); n < user.taken; ++n)
+      rest.push_back(std::exchange(user.objects[n], {}));
+    return rest;
+  }
+
   void PushObject(const std::string& uid, std::int64_t seq) {
     const std::string body = Packed(nolmidl::SyncPushModel{Page(Locked(*this)->users[uid], seq, 1), {}, {}});
     Push(uid, Concat("/s/", kTopic), body, [this, uid, seq](int status) {
+      if (status == 200) Taken(Locked(*this)->users[uid], seq + 1);
       if (status != 408 && status != 500) return;
       std::lock_guard lock(mutex);
       Later([this, uid, seq] { PushObject(uid, seq); }, std::chrono::milliseconds(200));

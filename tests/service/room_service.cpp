@@ -65,6 +65,7 @@ class RoomService::Impl : public Loopback {
     std::uint64_t connection = 0;
     std::map<std::int64_t, std::string> pushes;              // the texts that are not acknowledged yet
     std::function<void(const std::string& text)> elsewhere;  // where they go
+    std::function<std::vector<std::string>()> rest;          // that he didn't get there
     std::map<std::int64_t, Answer> answers;
     std::deque<std::int64_t> answered;  // their ids, the oldest first
   };
@@ -153,8 +154,23 @@ class RoomService::Impl : public Loopback {
     user.device = request.did();
     user.connection = c.number;
     Reply(c, frame, {""});
-    user.elsewhere = nullptr;
-    for (const auto& [id, text] : user.pushes) Send(c, EncodePush(id, text));
+    if (!std::exchange(user.elsewhere, nullptr)) {
+      for (const auto& [id, text] : user.pushes) Send(c, EncodePush(id, text));
+      return;
+    }
+    user.connection = 0;  // new pushes wait behind the rest
+    Later([this, uid = request.uid(), number = c.number, rest = user.rest] {
+      const auto texts = rest ? rest() : std::vector<std::string>();
+      std::lock_guard lock(mutex);
+      User& user = users[uid];
+      const auto later = std::exchange(user.pushes, {});
+      for (const std::string& text : texts) user.pushes[NewPushId()] = text;
+      for (const auto& [id, text] : later) user.pushes[NewPushId()] = text;
+      if (user.connection == 0) user.connection = number;
+      if (Connection* const c = Find(user.connection))
+        for (const auto& [id, text] : user.pushes) Send(*c, EncodePush(id, text));
+      Wake();
+    });
   }
 
   // A request that was answered before gets the same answer, and does nothing.
@@ -224,9 +240,11 @@ void RoomService::Push(const std::string& user, std::string_view text) {
   Loopback::Locked(*impl_)->Push(user, text);
 }
 
-void RoomService::Redirect(const std::string& user, std::function<void(const std::string& text)> push) {
+void RoomService::Redirect(const std::string& user, std::function<void(const std::string& text)> push,
+                           std::function<std::vector<std::string>()> rest) {
   std::lock_guard lock(impl_->mutex);
   impl_->users[user].elsewhere = std::move(push);
+  impl_->users[user].rest = std::move(rest);
   impl_->Forward(impl_->users[user]);
 }
 

@@ -95,9 +95,10 @@ class RoomService {
 
   /// Sends a push to one user: the text that the sync data handlers get.
   void Push(const std::string& user, std::string_view text);
-  /// This user's pushes go here from now on, also those that wait, until he registers with this service.
-  /// Called on its thread, without its lock.
-  void Redirect(const std::string& user, std::function<void(const std::string& text)> push);
+  /// This user's pushes go here from now on, also those that wait, until he registers with this service; then
+  /// `rest` hands back what he hasn't got. Called on its thread, without its lock.
+  void Redirect(const std::string& user, std::function<void(const std::string& text)> push,
+                std::function<std::vector<std::string>()> rest = {});
   /// Discovery tells of another server. Only rooms are "meta".
   void AddEndpoint(const std::string& type, const std::string& address);
   /// Sends one of a plugin to everybody in a room.

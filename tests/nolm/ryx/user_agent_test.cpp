@@ -316,6 +316,10 @@ TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
   ASSERT_TRUE(Eventually([&] { return Seen("/!") == 4; }));
   server.link()->SendBytes("RYX /old\nmid:m 0\n\n");  // it has lain in the socket
   EXPECT_TRUE(Eventually([&] { return Seen("/reg") == 4; }));
+
+  dead = 4;  // and no sleep
+  const auto awake = Send("/r/a", "x", true, true);
+  EXPECT_TRUE(Eventually([&] { return awake->text() == "200 x"; }));
 }
 
 TEST_F(UserAgentTest, APingThatWaitsBehindALargeRequestEndsNothing) {
