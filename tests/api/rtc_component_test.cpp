@@ -510,6 +510,8 @@ TEST_F(RtcComponentTest, TellsWhoCannotBeSilenced) {
   EXPECT_NE(service.WaitFor("/r/RtcRyx/shareScreen").at(0).body.find("false"), std::string::npos);
   rtc->joinChannel();  // the camera is still wanted
   failing.calls.With("muteLocalCamera: [false]", 1);
+  channel->updateRoomTitle("next", Done(), Refused());
+  answers.With("done", 1);  // so nobody is at the joining any more
   EndEngine();
 }
 
