@@ -108,7 +108,7 @@ struct Reachability::Watch : std::enable_shared_from_this<Watch> {
   }
   void Look() {
     const auto time = ElapsedClock::now();
-    const bool stood_still = time - std::exchange(last_look, time) > interval + std::chrono::seconds(2);
+    const bool stood_still = nolm::base::StoodStill(std::exchange(last_look, time) + interval, time);
     LookLater();
     const Network network = CurrentNetwork();
     const Status now = StatusOf(network);

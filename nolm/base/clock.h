@@ -13,8 +13,10 @@ using TimerClock = std::chrono::steady_clock;
 
 /// Asked when a timer fires. A phone freezes applications in the background, and this clock goes on then:
 /// what somebody waits for may have come meanwhile, but is still to be read. So whoever comes this late to
-/// end a wait begins its time anew instead. No busy thread keeps a timer for so long.
-inline bool StoodStill(TimerClock::time_point due, TimerClock::time_point now = TimerClock::now()) {
+/// end a wait begins its time anew instead. No busy thread keeps a timer for so long. By the clock below it
+/// tells of a device that has slept, too.
+template <class Time>
+bool StoodStill(Time due, Time now = Time::clock::now()) {
   return now > due + std::chrono::seconds(2);
 }
 
