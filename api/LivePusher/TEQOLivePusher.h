@@ -107,7 +107,8 @@ class TEQOLivePusherProtocol {
   virtual void resumeLiveStreaming() = 0;
   /// The live itself, if there is one, ends with event 11, unless it is to be kept for another stream.
   virtual void stopLiveStreaming(bool destroyLive = true) = 0;
-  /// Changes what is given. Nothing given at all is refused.
+  /// Changes what is given, in `options()` too. Other texts that these name go along, and the live keeps the
+  /// rest. Nothing given at all is refused.
   virtual void updateLiveBusinessOptions(const std::optional<TEQOLivePusherLiveBusinessOptions>& options,
                                          OnSuccess onSuccess, OnFailure onFailure) = 0;
 

@@ -157,13 +157,23 @@ void TEQOLivePusher::updateLiveBusinessOptions(
         &TEQOLivePusherLiveBusinessOptions::extension, &TEQOLivePusherLiveBusinessOptions::liveIntroduction})
     if ((*options).*field) about.*field = (*options).*field;
   options_ = changed;
-  CallModule<LiveModule>(room_->user, &LiveRpcInterface::UpdateLive,
-                         {.uuid = room_->liveID(),
-                          .title = about.liveTitle.value_or(""),
-                          .introduction = about.liveIntroduction.value_or(""),
-                          .coverUrl = about.liveCoverUrl.value_or(""),
-                          .userDefineField = about.extension.value_or("")},
-                         IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+
+  // The service takes all four texts at once. Those that nobody has named here are as it has them, and the
+  // host may change others while it is asked.
+  const auto update = [=, this, self = shared_from_this(), id = room_->liveID()](const Live& live) {
+    const TEQOLivePusherLiveBusinessOptions named = options_().businessOptions;
+    CallModule<LiveModule>(room_->user, &LiveRpcInterface::UpdateLive,
+                           {.uuid = id,
+                            .title = named.liveTitle.value_or(live.title),
+                            .introduction = named.liveIntroduction.value_or(live.introduction),
+                            .coverUrl = named.liveCoverUrl.value_or(live.coverUrl),
+                            .userDefineField = named.extension.value_or(live.userDefineField)},
+                           IgnoreAnswer(onSuccess), onFailure);
+  };
+  if (about.liveTitle && about.liveIntroduction && about.liveCoverUrl && about.extension) return update({});
+  CallModule<LiveModule>(
+      room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
+      [update](const GetLiveDetailRsp& rsp) { update(rsp.live); }, onFailure);
 }
 
 // ---- What the engine calls ----

@@ -35,6 +35,7 @@ class TEQORoomSceneLiveProtocol {
   /// What a status means is up to the service, which also numbers the pages.
   virtual void getLiveListWithStatus(std::int32_t status, std::int32_t pageNum, std::int32_t pageSize,
                                      OnInfo onSuccess, OnFailure onFailure) = 0;
+  /// Sets all of it: what is left empty is emptied.
   virtual void updateLiveBusinessInfo(const TEQORoomSceneLiveBusinessInfo& info, OnSuccess onSuccess,
                                       OnFailure onFailure) = 0;
 };

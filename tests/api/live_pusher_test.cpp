@@ -202,22 +202,52 @@ TEST_F(LivePusherTest, TellsWhichCallFailed) {
   anchor->events.With("512 (7,broken)", 1);
 }
 
-TEST_F(LivePusherTest, ChangesWhatIsGiven) {
-  pusher->setOptions(TEQOLivePusherOptions::defaultOptions());
-  Journal answers;
-  const auto change = [&](const std::optional<TEQOLivePusherLiveBusinessOptions>& options) {
+class LiveTextsTest : public LivePusherTest {
+ protected:
+  void Change(const std::optional<TEQOLivePusherLiveBusinessOptions>& options) {
     pusher->updateLiveBusinessOptions(
-        options, [&] { answers.Add("changed"); }, [&](auto& message) { answers.Add(message); });
-  };
-  TEQOLivePusherLiveBusinessOptions title;
-  title.liveTitle = "New";
-  change(title);
-  answers.With("changed", 1);
-  const std::string sent = service.Received(kUpdate).at(0).body;
-  EXPECT_NE(sent.find(R"("title":"New","introduction":"DefaultLiveIntroduction")"), sent.npos) << sent;
-  change(std::nullopt);
-  answers.With("Invalid input option.", 1);
+        options, [anchor = anchor] { anchor->events.Add("changed"); },
+        [anchor = anchor](auto& message) { anchor->events.Add(message); });
+  }
+  /// What the service has: title, introduction, cover and the host's own.
+  Lines Texts() {
+    const Dict live = As("alice", kGetLive, {{"uuid", id}})["live"].ToDict();
+    return {live["title"].ToText(), live["introduction"].ToText(), live["coverUrl"].ToText(),
+            live["userDefineField"].ToText()};
+  }
+
+  const std::string id = Instances("live").at(0);
+  const TEQOLivePusherLiveBusinessOptions title{"New", {}, {}, 0, 0, {}},
+      rest{{}, "New C", "New I", 0, 0, "New E"};
+};
+
+TEST_F(LiveTextsTest, ChangesWhatIsGiven) {
+  pusher->setOptions(TEQOLivePusherOptions::defaultOptions());
+  Change(title);
+  anchor->events.With("changed", 1);
+  EXPECT_EQ(Texts(), (Lines{"New", "DefaultLiveIntroduction", "", ""}));
+  Change(std::nullopt);
+  anchor->events.With("Invalid input option.", 1);
   EXPECT_EQ(service.Received(kUpdate).size(), 1u);
+}
+
+// She has come back: only the service knows the rest.
+TEST_F(LiveTextsTest, KeepsWhatNobodyChanges) {
+  As("alice", kUpdate,
+     {{"uuid", id}, {"title", "Old"}, {"introduction", "I"}, {"coverUrl", "C"}, {"userDefineField", "E"}});
+  service.SetAnswer(kGetLive, {"{}", 500, "7", "broken"}, 1);
+  Change(title);
+  anchor->events.With("(7,broken)", 1);
+  EXPECT_EQ(Texts(), (Lines{"Old", "I", "C", "E"}));
+
+  // The second names all that is left, and could go at once.
+  service.Disturb(kGetLive, room_service::Reply::kHold, 1);
+  Change(title);
+  service.WaitFor(kGetLive, 2);
+  Change(rest);
+  service.ReleaseReplies();
+  anchor->events.With("changed", 2);
+  EXPECT_EQ(Texts(), (Lines{"New", "New I", "New C", "New E"}));
 }
 
 TEST_F(LivePusherTest, IsForTheOwnerAndEndsWithTheVisit) {
