@@ -42,8 +42,11 @@ void TEQOMonitorHubManager::signIn(const std::string& userID) {
   configModel_ = TEQOMonitorHubConfigModel();
   Post([userID](MonitorhubModule& module) {
     module.UninitMonitorhubModule();  // of somebody who has signed out without leaving his room
-    module.GetAppInfo()->SetUid(userID);
-    module.GetAppInfo()->SetRoomId("");
+    const auto info = module.GetAppInfo();
+    info->SetUid(userID);
+    info->SetRoomId("");
+    info->SetBizId("");
+    info->SetBizType("");
   });
 }
 
@@ -95,6 +98,8 @@ void TEQOMonitorHubManager::finish() {
 void TEQOMonitorHubManager::reportEvent(std::int32_t event, Info info) {
   Post([event, info = std::move(info)](MonitorhubModule& module) {
     TEQOLogInfo("TEQOMonitorHubManager::reportEvent(%d)", event);
+    // Every record has such a field of its own, which takes the event's place.
+    if (info.contains("net_type")) module.GetAppInfo()->SetNetType(ValueOf(info, "net_type"));
     module.ReportNormalEvent(tessmar::monitorhub::MonitorhubEvent(event), info,
                              nolm::base::ToInt<std::int64_t>(ValueOf(info, "error_code")),
                              ValueOf(info, "error_msg"));

@@ -107,7 +107,8 @@ class HALVERN_API TEQORoomEngine {
   std::string userID() const;
 
   /// A new channel, or none for an empty room id. It belongs to `userID()` of this moment, so take it after
-  /// `loginWithUserID`. The business texts only go to telemetry.
+  /// `loginWithUserID`. The business texts only go to telemetry. Its heartbeats have a metric only for the
+  /// types "basic_sdk", which a channel without one has, "standard_class" and "standard_live".
   std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID);
   std::shared_ptr<TEQORoomChannelProtocol> getRoomChannelWithRoomID(const std::string& roomID,
                                                                     const std::string& bizType,

@@ -2,10 +2,11 @@
 #include <gtest/gtest.h>
 
 #include <chrono>
-#include <thread>
 
 #include "api/MonitorHub/TEQOMonitorHubManager.h"
+#include "api/Utilities/delegate_slot.h"
 #include "nolm/base/text.h"
+#include "roomsdk/monitorhub/monitor_hub.h"
 #include "tests/roomsdk/monitorhub/http_server.h"
 
 using tessmar::monitorhub::MonitorhubModule;
@@ -20,25 +21,31 @@ TEST(MonitorHubManager, ReportsReachTheLogService) {
   TEQOMonitorHubConfigModel identity;
   identity.roomID = "room";
   identity.deviceID = "device";
+  identity.bizID = "lesson";
   manager->startMonitoring(identity);
   manager->reportEvent(437, {{"error_code", "-3x"}, {"error_msg", "oh"}});
   manager->reportEvent(438);
+  manager->signIn("next");
+  manager->reportEvent(801, {{"net_type", "3"}});
   // An unknown report mode is the log producer.
   manager->OnGetQloxConfig({{server.address(), "p", "ls"}, {"ak", "sk", "", 0}, 1, "new"});
-  while (module->GetAppInfo()->GetBizType().empty()) std::this_thread::yield();
+  halvern::WaitFor(*monitorhub::MonitorHubManager::Loop());
   module->SetHeartbeatCallback(nullptr);  // it holds the manager
   manager = nullptr;
   module = nullptr;  // uploads what is left
   const auto logs = LogGroupReader::Logs(server.Wait(1).at(0).body);
-  ASSERT_GE(logs.size(), 2u);
+  ASSERT_GE(logs.size(), 3u);
   EXPECT_EQ(logs[0].fields.at("_event_name"), "login");
   EXPECT_EQ(logs[0].fields.at("_error_code"), "-3");
   EXPECT_EQ(logs[0].fields.at("_error_msg"), "oh");
   EXPECT_EQ(logs[0].fields.at("error_msg"), "oh");
   EXPECT_EQ(logs[0].fields.at("room_id"), "room");
+  EXPECT_EQ(logs[0].fields.at("biz_id"), "lesson");
   EXPECT_EQ(logs[0].fields.at("biz_type"), "basic_sdk");
   EXPECT_EQ(logs[0].fields.at("device_id"), nolm::base::Digest("device"));
   EXPECT_EQ(logs[1].fields.at("_error_code"), "0");
+  EXPECT_EQ(logs[2].fields.at("net_type"), "3");
+  for (const auto field : {"room_id", "biz_id", "biz_type"}) EXPECT_EQ(logs[2].fields.at(field), "") << field;
 }
 
 TEST(MonitorHubManager, TheEndBringsTheLastRecordsAndWaitsForNobodyWhoIsAway) {
