@@ -15,10 +15,13 @@ class HALVERN_API TEQOEnvironments {
   bool usePrereleaseEnvironment() const { return prerelease_; }
   void setDataPath(std::string path);
 
-  /// The folder "TEQOData" in the user's data directory unless the host has set another. It exists from the
-  /// first call on, closed to other users.
+  /// Where tokens, known servers and messages that nobody has taken yet outlast the process; telemetry and
+  /// the log don't. It is "TEQOData" in the application's folder (`documents_folder` of platform/system.h)
+  /// unless the host has set another. The first call makes it, closed to other users, if it isn't there.
   std::string dataPath();
-  std::string logPath();  // "log.txt" in the user's data directory; made empty when it isn't there
+  /// "log.txt" in the application's folder, made empty if it isn't there: for a host that keeps a log. The
+  /// SDK writes none.
+  std::string logPath();
   std::string longLinkAddr() const;
   std::string appLocale() const;
   std::string deviceLocale() const;

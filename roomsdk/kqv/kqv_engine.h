@@ -94,7 +94,8 @@ class KQVEngine {
   static KqvEngineType GetEngineType();
 
   static void SetLogHandler(KQVLogLevel level, const std::shared_ptr<KQVLogHandler>& handler);
-  /// Both do nothing: the engine keeps no data of users but their tokens, which go with their logout.
+  /// Both do nothing: tokens go with their user's logout, and what the long link keeps of him goes with
+  /// `WQXEngine::ResetUserData`.
   static void ResetUserData(const std::string& data_path, const std::string& uid, const std::string& app_id,
                             const std::shared_ptr<KQVResetUserDataListener>& listener);
   static void ResetUserData(const std::string& data_path, const std::string& uid, const std::string& app_id,
