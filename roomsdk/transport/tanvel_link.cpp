@@ -338,6 +338,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     Current(Run& run, Connection& conn) : run(run) {
       run.conn_ = &conn;
       run.refused_ = false;
+      run.decisive_heartbeat_ = 0;
       run.last_read_ = ElapsedClock::now();
     }
     ~Current() {
@@ -367,7 +368,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       while (OwnerIsBehind()) co_await caught_up_.Wait();
       have -= *used;
       if (*used > 0) {
-        last_read_ = ElapsedClock::now();
+        if (decisive_heartbeat_ == 0) last_read_ = ElapsedClock::now();
         std::memmove(in.data(), in.data() + *used, have);
       }
       if (full && (have == in.size() || in.size() < kBusy))
@@ -389,22 +390,28 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     const auto start = ElapsedClock::now();
     std::optional<ElapsedClock::time_point> last_heartbeat;
-    auto asked = start;  // by the first heartbeat that nothing has followed
-    for (auto last_look = start;;) {
-      const auto now = ElapsedClock::now();
-      const auto passed = now - std::exchange(last_look, now);
-      // What can be read behind a freeze or a sleep may be as old as that, and tells nothing.
-      if (passed > param.read_idle_timeout) co_return;
+    int looks = 0;     // since the decisive heartbeat; a freeze or a sleep is one, however long it lasts
+    int patience = 1;  // looks that the registration took: a slow line gets as many for this answer
+    for (auto last_look = start;; ++looks) {
+      const auto now = ElapsedClock::now(), before = std::exchange(last_look, now);
       if (!ready_ && now >= start + param.register_timeout) co_return;
+      if (!ready_) patience = looks + 1;
       if (!last_heartbeat || now > *last_heartbeat + param.heartbeat_interval) {
         last_heartbeat = now;
-        if (last_read_ >= asked || passed > param.heartbeat_interval) asked = now;
-        SendEmpty("/h", NewMessageId(), linkproto::kPLT_Protobuf3);
+        const std::int64_t id = NewMessageId();
+        SendEmpty("/h", id, linkproto::kPLT_Protobuf3);
         Flush();
+        // What can be read behind a freeze or a sleep may be as old as that. Only an answer from now on tells
+        // that the connection lives. Another sleep doesn't begin this anew, or a phone that sleeps most of
+        // the time would keep a dead one.
+        if (now > before + param.heartbeat_interval && decisive_heartbeat_ == 0) {
+          decisive_heartbeat_ = id;
+          looks = 0;
+          last_read_ = std::min(last_read_, before);
+        }
       }
       if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
-      // Behind a shorter one the server has only now been asked, and gets time to answer.
-      if (now > std::max(last_read_ + param.read_idle_timeout, asked + 3 * param.check_interval)) co_return;
+      if (now > last_read_ + param.read_idle_timeout && looks >= patience) co_return;
       co_await Sleep(param.check_interval);
     }
   }
@@ -559,6 +566,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
       SendEmpty("/p", id, type);
       return true;
     }
+    if (url == "/h" && received_.msg_id() >= decisive_heartbeat_) decisive_heartbeat_ = 0;
     if (url == "/h" || url == "/unreg") return true;
     if (url == "/kickout") {
       linkproto::KickoutNotice notice;
@@ -709,6 +717,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   TimerClock::time_point next_doubt_;        // about which the owner is asked
   std::set<std::string> complaints_;         // since the last registration
   ElapsedClock::time_point last_read_;
+  std::int64_t decisive_heartbeat_ = 0;  // until it is answered, nothing else counts as read
   linkproto::LinkMsgHeader received_, sent_;
 };
 

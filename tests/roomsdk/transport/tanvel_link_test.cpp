@@ -554,26 +554,29 @@ TEST(TanvelLink, LeavesAConnectionThatIsNoGood) {
   }
 }
 
-// Its server has heard nothing of it meanwhile either, and what can be read then may be as old as the sleep.
-TEST(TanvelLink, LeavesAConnectionOnlyBehindALongSleepOfTheDevice) {
+// Each comment wakes a sleeping phone over the connection that it has. It mustn't lose a living one, nor keep
+// a dead one because it sleeps again each time before that is noticed.
+TEST(TanvelLink, LeavesAConnectionBehindASleepOnlyWhenNobodyAnswers) {
   RoomService service;
   TanvelLinkParam param = Fast();
-  param.check_interval = 1s;  // time to read before the link looks
+  param.check_interval = 1s;  // time for an answer before the link looks again
   User user(service, "ann", param);
   user.LoginAndWait();
-  service.WaitFor("/h");
-  service.Disturb("/h", Reply::kLose);
-  nolm::base::ElapsedClock::slept = 9s;
-  service.WaitFor("/h", 2);
-  nolm::base::ElapsedClock::slept = 21s;  // longer than a server may be silent, but it is asked anew
-  service.WaitFor("/h", 3);
-  nolm::base::ElapsedClock::slept = 30s;
-  EXPECT_EQ(service.WaitFor("/h", 4).size(), 4u);
+  const auto sleep = [&](std::chrono::seconds time) {
+    nolm::base::ElapsedClock::slept = nolm::base::ElapsedClock::slept.load() + time;
+    service.Push("ann", "comment");
+  };
+  for (std::size_t asked = service.WaitFor("/h").size(); asked < 4;) {
+    sleep(60s);
+    EXPECT_EQ(service.WaitFor("/h", ++asked).size(), asked);
+  }
+  EXPECT_TRUE(user.Wait([&] { return user.pushes.size() == 3; }));
   EXPECT_EQ(service.Received("/reg").size(), 1u);
 
-  nolm::base::ElapsedClock::slept = 60s;
-  service.Push("ann", "old");
-  EXPECT_TRUE(user.Wait([&] { return user.states.find("registered off ") != std::string::npos; }, 10s));
+  service.Disturb("/h", Reply::kLose, INT_MAX);  // the comments may be as old as the sleep
+  const auto left = [&] { return user.states.find("registered off ") != std::string::npos; };
+  for (int sleeps = 0; sleeps < 10 && !user.Wait(left, param.check_interval); ++sleeps) sleep(15s);
+  EXPECT_TRUE(user.Wait(left, 0s));
   user.link.Stop();
   nolm::base::ElapsedClock::slept = 0s;
 }
