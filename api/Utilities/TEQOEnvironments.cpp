@@ -48,8 +48,7 @@ std::string TEQOEnvironments::logPath() {
 }
 
 std::string TEQOEnvironments::longLinkAddr() const {
-  const auto deployment = nolm::base::GetDeployment();
-  return prerelease_ ? deployment.prerelease_longlink_address : deployment.longlink_address;
+  return nolm::base::GetDeployment(!prerelease_).longlink_address;
 }
 
 std::string TEQOEnvironments::appLocale() const { return deviceLocale(); }

@@ -10,7 +10,11 @@ class HALVERN_API TEQOEnvironments {
  public:
   static TEQOEnvironments& shareInstance();
 
-  /// Both take effect at the next start of the engine.
+  /// Takes the pre-release servers: in HalvernDeployment these are `prerelease_discovery_host`,
+  /// `prerelease_link_host` and `prerelease_longlink_address`, with the second of the `signing_secrets`.
+  /// While none of them is named, nobody gets in. All else in it counts for both environments.
+  ///
+  /// This and the data path take effect at the next start of the engine.
   void setUsePrereleaseEnvironment(bool use) { prerelease_ = use; }
   bool usePrereleaseEnvironment() const { return prerelease_; }
   void setDataPath(std::string path);

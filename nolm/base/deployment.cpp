@@ -22,9 +22,16 @@ void SetDeployment(Deployment deployment) {
   TheSlot().deployment = std::move(deployment);
 }
 
-Deployment GetDeployment() {
-  std::lock_guard lock(TheSlot().mutex);
-  return TheSlot().deployment;
+Deployment GetDeployment(bool online) {
+  std::unique_lock lock(TheSlot().mutex);
+  Deployment deployment = TheSlot().deployment;
+  lock.unlock();
+  if (!online) {
+    deployment.discovery_host = deployment.prerelease_discovery_host;
+    deployment.link_host = deployment.prerelease_link_host;
+    deployment.longlink_address = deployment.prerelease_longlink_address;
+  }
+  return deployment;
 }
 
 }  // namespace nolm::base

@@ -26,10 +26,15 @@ struct Deployment {
   /// The name, or "*.domain", that long-link servers prove to be when they are listed by address. Without it
   /// their certificates must hold the address.
   std::string tls_verify_host{};
+  /// Every environment but "online" has these and `prerelease_longlink_address` in place of `discovery_host`,
+  /// `link_host` and `longlink_address`. The ports are the same.
+  std::string prerelease_discovery_host = "discovery-pre.halvern.invalid";
+  std::string prerelease_link_host = "link-pre.halvern.invalid";
 };
 
 /// From any thread; what runs already keeps what it has taken.
 [[gnu::visibility("default")]] void SetDeployment(Deployment deployment);
-[[gnu::visibility("default")]] Deployment GetDeployment();
+/// As an environment sees it: for any but "online", the pre-release servers are where the others have been.
+[[gnu::visibility("default")]] Deployment GetDeployment(bool online = true);
 
 }  // namespace nolm::base

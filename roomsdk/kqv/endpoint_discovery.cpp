@@ -29,7 +29,7 @@ std::string Request(const std::string& host, const EndpointKeyInfo& info) {
 }  // namespace
 
 awaitable<DiscoveryReply> DiscoverEndpoints(EndpointKeyInfo info, std::chrono::milliseconds limit) {
-  const nolm::base::Deployment deployment = nolm::base::GetDeployment();
+  const auto deployment = nolm::base::GetDeployment(info.env_type == wqx::WQXEnvType::online);
   const nolm::base::HttpServer server{deployment.discovery_host, deployment.discovery_port, true,
                                       ssl_helper::GetDefaultCAList()};
   const nolm::base::HttpLimits limits{.connect = limit, .total = limit};

@@ -334,7 +334,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // ---- Endpoints ----
 
   static EndpointKeyInfo KeyInfoFor(const wqx::Settings& settings) {
-    const nolm::base::Deployment deployment = nolm::base::GetDeployment();
+    const auto deployment = nolm::base::GetDeployment(settings.env_type == wqx::WQXEnvType::online);
     return {settings.env_type, settings.app_id, settings.device_id, settings.app_version,
             nolm::base::Concat(deployment.discovery_host, ":", deployment.discovery_port)};
   }
@@ -370,8 +370,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   }
 
   wqx::Settings SettingsFor(KqvEngineType type) const {
-    const nolm::base::Deployment deployment = nolm::base::GetDeployment();
-    const bool online = key_info_.env_type == wqx::WQXEnvType::online;
+    const auto deployment = nolm::base::GetDeployment(key_info_.env_type == wqx::WQXEnvType::online);
     const bool room = type == KqvEngineType::kRoom;
     wqx::Settings settings = settings_->Get();
     if (discovers_) settings.servers = room ? endpoints_->meta : endpoints_->others;
@@ -380,9 +379,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     if (discovers_ && !room)
       for (std::string& server : settings.servers) server.insert(0, "tls://");
     if (settings.servers.empty())
-      settings.servers = {room     ? nolm::base::Concat(deployment.link_host, ":", deployment.link_port)
-                          : online ? deployment.longlink_address
-                                   : deployment.prerelease_longlink_address};
+      settings.servers = {room ? nolm::base::Concat(deployment.link_host, ":", deployment.link_port)
+                               : deployment.longlink_address};
     return settings;
   }
 

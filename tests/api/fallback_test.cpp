@@ -138,6 +138,45 @@ TEST_F(Fallback, NoCommentIsLostOrDoubled) {
     EXPECT_NE(heard[n].find(Concat("from bob ", n, '.')), std::string::npos) << heard[n];
 }
 
+// Else test users would sit in production's rooms, and nothing would tell them.
+TEST_F(Fallback, ThePreReleaseEnvironmentHasServersOfItsOwn) {
+  const std::string address = service.host();
+  const std::uint16_t port = service.port();
+  const HalvernDeployment only_its_long_link{.discovery_host = address,
+                                             .discovery_port = port,
+                                             .link_host = address,
+                                             .link_port = port,
+                                             .prerelease_longlink_address = long_link.address(),
+                                             .roots = {service.ca()}};
+  const HalvernDeployment its_rooms{.discovery_port = port,
+                                    .link_port = port,
+                                    .roots = {service.ca()},
+                                    .prerelease_discovery_host = address,
+                                    .prerelease_link_host = address};
+  const struct {
+    const HalvernDeployment& deployment;
+    bool discovers;
+    KqvEngineType road;
+    std::size_t registrations;  // with the room service, so far
+  } cases[] = {{only_its_long_link, true, KqvEngineType::kMessaging, 0},
+               {its_rooms, true, KqvEngineType::kRoom, 1},
+               {its_rooms, false, KqvEngineType::kRoom, 2}};
+  auto& environments = TEQOEnvironments::shareInstance();
+  environments.setUsePrereleaseEnvironment(true);
+  for (const auto& [deployment, discovers, road, registrations] : cases) {
+    SetDeployment(deployment);
+    environments.setDataPath(Concat(folder, "/", registrations));
+    if (!discovers) service.SetDiscoveryAnswer({"", 503});
+    Start();
+    Login("alice");
+    EXPECT_EQ(tessmar::kqv::KQVEngine::GetEngineType(), road);
+    EXPECT_EQ(service.Received("/reg").size(), registrations);
+    engine.release();
+    host->events.Clear();
+  }
+  environments.setUsePrereleaseEnvironment(false);
+}
+
 // The old connection stays as it is: nobody tells the device that it leads nowhere any more.
 TEST_F(Fallback, FollowsTheDeviceToAnotherNetwork) {
   service.SetDiscoveryAnswer({only_long_link});

@@ -72,13 +72,15 @@ class RoomService {
   std::uint16_t port() const;
   const std::string& ca() const;  // PEM
   std::shared_ptr<const Identity> root() const;
-  /// Discovery and the room link, which share the port.
+  /// Discovery and the room link, which share the port, for every environment.
   nolm::base::Deployment deployment() const {
     return {.discovery_host = host(),
             .discovery_port = port(),
             .link_host = host(),
             .link_port = port(),
-            .roots = {ca()}};
+            .roots = {ca()},
+            .prerelease_discovery_host = host(),
+            .prerelease_link_host = host()};
   }
 
   // ---- What came in ----
