@@ -134,8 +134,10 @@ class TEQORTCProtocol {
   /// The size counts at once, the rest with the next join. Audio-only mode can't be switched off again.
   virtual void setConfig(const TEQORTCConfig& config) = 0;
 
-  /// Event 1, or an error. The room's owner makes a conference if there is none. Who is still in an earlier
-  /// one of the room leaves it first, without event 2.
+  /// Event 1, or an error. Without libRennik.so neither comes, only a warning in the log.
+  ///
+  /// The room's owner makes a conference if there is none. Who is still in an earlier one of the room leaves
+  /// it first, without event 2.
   virtual void joinChannel() = 0;
   /// Event 2 for who was in the conference. The owner can end it for all: event 3. The user's own preview
   /// goes on until the camera is muted or the room left.

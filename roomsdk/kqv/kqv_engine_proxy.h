@@ -8,6 +8,7 @@
 
 #include "messaging/engine/backend.h"
 #include "roomsdk/kqv/kqv_engine.h"
+#include "roomsdk/transport/tanvel_link.h"
 
 namespace tessmar::kqv {
 
@@ -26,10 +27,12 @@ struct EngineOptions {
   Time discovery_limit{4000};  // for each of three attempts: look-up 1 s, the rest 3 s
   Time login_limit{10000};     // for somebody to get in; then it's the other backend's turn
   Time request_limit{60000};   // the same where somebody was in: as long as a request waits
-  Time sign_in_pause{3000};    // between the sign-ins of a user who signs out before he is in
   Time longest_turn{60000};    // while no backend lets anybody in
   Time create_limit{30000};    // for a backend to start, and to end
   Time release_limit{5000};    // for it to sign a user out, and to let one go
+  /// Between the sign-ins of a user who signs out before he is in. Each has a new link, so this takes the
+  /// place of the pause that a link makes between its attempts. TEQORoomEngine.h tells hosts of it.
+  Time sign_in_pause = tanvel_client::TanvelLinkParam().min_reconnect_interval;
 
   static decltype(backends) DefaultBackends();
 };

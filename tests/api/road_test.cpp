@@ -74,6 +74,10 @@ class Roads : public ApiTest {
   std::optional<room_service::LongLinkService> long_link;
 };
 
+TEST(TEQORoomEngine, KeepsNobodyWaitingForLongerThanItsHeaderSays) {
+  EXPECT_EQ(tessmar::kqv::EngineOptions().sign_in_pause, 3s) << "logout() in TEQORoomEngine.h tells hosts";
+}
+
 TEST_F(Roads, FirstStartComesBeforeTheNetwork) {
   service.Listen(false);
   Start();
