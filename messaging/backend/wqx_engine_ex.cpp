@@ -1,5 +1,6 @@
 #include "messaging/backend/wqx_engine_ex.h"
 
+#include <algorithm>
 #include <chrono>
 #include <future>
 #include <thread>
@@ -30,6 +31,7 @@ struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
     steps.only_need_rpc = only_need_rpc;
     steps.before = [=, self = shared_from_this()] {
       notify("manager before create", [&](auto& module) { module.OnBeforeManagerCreate(id); });
+      if (!only_need_rpc) self->AddSyncProtocols();
       self->impl->Use(self->settings->Get());  // with what was changed since the start
     };
     const auto init = [self = shared_from_this(), id](const std::shared_ptr<WQXManagerImpl>& user,
@@ -45,6 +47,14 @@ struct WQXEngineEx::Engine : HostParts, std::enable_shared_from_this<Engine> {
     };
     steps.release = [=] { notify("release manager", [&](auto& module) { module.OnReleaseManager(id); }); };
     return steps;
+  }
+
+  /// A module may know what it wants to hear only once somebody signs in, so they are asked for each user.
+  void AddSyncProtocols() {
+    for (const auto& protocol : modules.GetSyncProtocols()) {
+      const auto known = settings->GetSyncProtocolSetting();
+      if (std::ranges::find(known, protocol) == known.end()) settings->AddSyncProtocolSetting({protocol});
+    }
   }
 
   const std::shared_ptr<WQXEngineImpl> impl = std::make_shared<WQXEngineImpl>();
@@ -90,7 +100,6 @@ void WQXEngineEx::Start(SuccessFunction on_success, FailureFunction on_failure) 
   if (anew) {
     const std::string app_id = engine->settings->GetAppID();
     engine->modules.Notify("engine before start", [&](auto& module) { module.OnBeforeEngineStart(app_id); });
-    engine->settings->AddSyncProtocolSetting(engine->modules.GetSyncProtocols());
     engine->impl->Use(engine->settings->Get());
   }
   const WQXError error = engine->impl->StartNow();

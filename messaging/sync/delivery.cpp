@@ -4,6 +4,7 @@
 #include <atomic>
 #include <iterator>
 #include <numeric>
+#include <optional>
 
 #include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
@@ -93,7 +94,7 @@ void Watch(const std::shared_ptr<const SyncUser>& user,
 }
 
 void HandOut(const std::shared_ptr<const SyncUser>& user, const std::vector<Part>& parts, const Taken& taken,
-             const Patience* patience = nullptr) {
+             const std::optional<Patience>& patience = {}) {
   if (parts.empty()) return void(taken.Succeed());
   // All answers are there before the first receiver is called: its answer alone can't be the outcome.
   const auto all = std::make_shared<SyncPlusAckImpl::All>(taken, parts.size());
@@ -159,9 +160,8 @@ void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& r
                     Concat(what, " callback timeout:millis=", limit.count(), ",biz_type=", biz_type)};
   };
   if (first.data_type != SyncDataObject::kEvent) {
-    const Patience some = patience(SyncError::kSilentHandler, "handle data", user->options.data_timeout);
     return HandOut(user, Divide(ToData(package), {}, FindHandlers(receivers, {biz_type}), Split::kKeepOrder),
-                   taken, &some);
+                   taken, patience(SyncError::kSilentHandler, "handle data", user->options.data_timeout));
   }
   std::vector<Part> parts;
   if (first.event_type == SyncDataObject::kTooLong2)
@@ -169,8 +169,8 @@ void Deliver(const std::shared_ptr<const SyncUser>& user, const SyncReceivers& r
       parts.push_back({TagOf(*listener), [listener, since = first.min_create_time](const auto& ack) {
                          listener->OnTooLong2({since}, ack);
                        }});
-  const Patience more = patience(SyncError::kSilentListener, "toolong2", user->options.toolong2_timeout);
-  HandOut(user, parts, taken, &more);
+  HandOut(user, parts, taken,
+          patience(SyncError::kSilentListener, "toolong2", user->options.toolong2_timeout));
 }
 
 }  // namespace

@@ -102,7 +102,7 @@ void SyncPlusTopicChannel::Next() {
 }
 
 void SyncPlusTopicChannel::Finish() {
-  if (std::exchange(last_push_, false)) EndSync(false);
+  if (std::exchange(last_push_, false)) EndSync();
   busy_ = false;
   PostNext();
 }
@@ -310,11 +310,12 @@ void SyncPlusTopicChannel::Acknowledge() {
 
 void SyncPlusTopicChannel::AdoptState() {
   BeginSync();
+  too_long2_ = true;
   const auto adopt = [this](const Point* state) {
     const auto receivers = state ? user_->receivers() : nullptr;
     const bool adopted = receivers && PutTooLong(*receivers, UpToWaiting(After(point_, *state)));
     pool_->Wake();
-    EndSync(true);
+    EndSync();
     if (!adopted) {
       AskLater(SyncExtraTypeModel::TYPE_TOO_LONG_TWO);
       return Finish();
@@ -365,14 +366,15 @@ void SyncPlusTopicChannel::BeginSync() {
     TellTopic(user_, topic_, [](auto& listener) { listener.OnStartSyncServer(); });
 }
 
-void SyncPlusTopicChannel::EndSync(bool is_too_long2) {
+void SyncPlusTopicChannel::EndSync() {
   if (sync_ != kSyncing) return;
   sync_ = kEnding;
-  pool_->WhenTaken(parts_.store->LastRow(topic_), [weak = weak_from_this(), is_too_long2] {
+  pool_->WhenTaken(parts_.store->LastRow(topic_), [weak = weak_from_this()] {
     const auto self = weak.lock();
     if (!self || self->sync_ != kEnding) return;  // the next one has begun, and both end together
     self->sync_ = kQuiet;
-    TellTopic(self->user_, self->topic_, [=](auto& listener) { listener.OnEndSyncServer(is_too_long2); });
+    const bool too_long2 = std::exchange(self->too_long2_, false);
+    TellTopic(self->user_, self->topic_, [=](auto& listener) { listener.OnEndSyncServer(too_long2); });
   });
 }
 

@@ -88,7 +88,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
 
   void Follow(const SyncPush& push);
   void BeginSync();
-  void EndSync(bool is_too_long2);
+  void EndSync();
 
   const std::string topic_;
   const BizTypes biz_types_;
@@ -109,6 +109,7 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
 
   // A sync, as the topic's listeners hear of it. It is over when everything is taken that came up to its end.
   enum { kQuiet, kSyncing, kEnding } sync_ = kQuiet;
+  bool too_long2_ = false;  // too much was missed in it, or in one that ends together with it
   bool first_push_ = true;
   bool last_push_ = false;  // the one that is worked on ends a sync
 };

@@ -30,6 +30,7 @@ struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_f
   void OnBeforeEngineStart(const std::string& app_id) override { Note("before start " + app_id); }
   void OnEngineStarted() override { Note("started"); }
   void OnBeforeManagerCreate(const WQXUserId& user) override {
+    protocols = {{"synca", 70, "room", 0}};  // it doesn't know them any earlier
     Note("before " + user.uid);
     WQXEngine::GetWQXEngine()->GetWQXManager(user);  // hooks may use the engine
     WQXEngine::CreateWQXEngine();
@@ -54,12 +55,13 @@ struct Module final : WQXModuleInfo, WQXModuleEventHandler, std::enable_shared_f
   void OnAppWillEnterForeground() override { Note("foreground"); }
   void OnEngineReleased() override { Note("released"); }
   std::shared_ptr<WQXAuthHandler> OnGetAuthHandler(const WQXUserId&) override { return nullptr; }
-  std::vector<WQXSyncProtocolInfo> OnGetSyncProtocolInfo() override { return {{"synca", 70, "room", 0}}; }
+  std::vector<WQXSyncProtocolInfo> OnGetSyncProtocolInfo() override { return protocols; }
 
   void Note(const std::string& what) { journal.Add(name + " " + what); }
 
   const std::string name;
   Journal& journal;
+  std::vector<WQXSyncProtocolInfo> protocols;
   SuccessFunction answer;
 };
 
@@ -133,7 +135,6 @@ TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
     EXPECT_EQ(engine->RegisterModule(std::make_shared<Module>(name, journal)).code, 0);
   Start(*engine);
   EXPECT_EQ(engine->RegisterModule(std::make_shared<Module>("late", journal)).code, 3);
-  EXPECT_EQ(engine->GetSettingService()->GetSyncProtocolSetting().size(), 2u);
 
   // A module that doesn't answer for one user holds up nobody else.
   engine->CreateWQXManager({"stuck", "d"}, {}, nullptr, Failed("make"));
@@ -142,6 +143,7 @@ TEST_F(HostedEngine, ModulesGoThroughTheLifeOfTheEngineAndItsUsers) {
   EXPECT_EQ(MakeUser(*engine, {"stuck", "d"}), nullptr);
   EXPECT_EQ(journal.With("make"), Lines{"make 14 another create is doing."});
   EXPECT_EQ(engine->GetUserIds(), std::vector<WQXUserId>({{"u", "d"}}));
+  EXPECT_EQ(engine->GetSettingService()->GetSyncProtocolSetting().size(), 1u) << "which all want";
   engine->OnAppDidEnterBackground();
   journal.With("background", 2);
   ASSERT_TRUE(MakeUser(*engine, {"u", "d"}));  // the same again, without hooks

@@ -1,6 +1,7 @@
 // Pushed data over real links, while the service at the other end loses pushes, drops, stalls and restarts.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
 #include <future>
 #include <numeric>
@@ -167,10 +168,15 @@ TEST_F(SyncOverTheLongLink, LetsAFloodWaitInTheServiceForTheThreadThatStoresIt) 
   nolm::idl::Pack(nolmidl::SyncPushModel{{}, nolmidl::SyncExtraTypeModel{2}, {}}, &too_long);
   EXPECT_EQ(Push("synca", too_long), 200);
   busy->asked.With("receivers?", 2);  // by whoever tells the listeners, and then by the topic
+  // Frames travel compressed: a flood of blanks is so small that the link may have read all of it before
+  // anybody looks at the first frame.
+  std::string text(5000, ' ');
+  std::mt19937 random(1);
+  std::generate(text.begin() + 1, text.end(), [&random] { return 'a' + random() % 26; });
   Lines all;
   for (int n = 0; n < 1000; ++n) {
     all.push_back(std::to_string(n));
-    service.Publish("u", all.back() + std::string(5000, ' '));
+    service.Publish("u", all.back() + text);
   }
   auto behind = std::async(std::launch::async, [this] { return Push("nothing", ""); });
   EXPECT_EQ(behind.wait_for(300ms), std::future_status::timeout);

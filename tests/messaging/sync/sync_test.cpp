@@ -532,6 +532,23 @@ TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
   EXPECT_EQ(session.service->GetSyncPoint("synca"), "3009,3010;1003;1003;center,2");
 }
 
+TEST_F(Sync, TellsThatTooMuchWasMissedThoughAnotherSyncEndsTogetherWithThatOne) {
+  std::promise<Handler::Ack> late;
+  const auto handler = Add("a", 70, {70000});
+  const auto listener = Add("b", 70, {}, [&](const Handler::Ack& ack) { late.set_value(ack); });
+  receivers->AddSyncTopicEventListener("synca", handler);
+  receivers->AddSyncBizEventListener(70, listener);
+  Session session(user.path, service, receivers);
+  service->last_seq = 1;
+  EXPECT_EQ(service->Push("synca", {{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}}).get(), 200);
+  service->asked.With("ackDiff", 1);
+  EXPECT_EQ(service->Push(Make(2, 2, true)).get(), 200);
+  EXPECT_EQ(service->Push(Make(3, 3)).get(), 200);
+  late.get_future().get()->OnSuccess();
+  heard.With("a end", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a start", "b too long since 0", "a 2 3", "a end 1"}));
+}
+
 TEST_F(Sync, DoesNotBeginAnewWhenFileDescriptorsAreShort) {
   Begin(10);
   { Session session(user.path, service, receivers); }
