@@ -45,20 +45,21 @@ int Number(const rapidjson::Value& object, const char* name) {
   return value.IsInt() ? value.GetInt() : 0;
 }
 
-/// Whether a user has had this message over the other road: these differ in their object types. It is kept
-/// for the process, since the engine may have been released in between. A message without an id is always
-/// new.
+/// Whether a user has had this message over the other road. Only the room link has negative object types. It
+/// is kept for the process, since the engine may have been released in between. A message without an id is
+/// always new.
 bool CameOtherwise(const std::string& user, const std::string& message_id, std::int32_t object_type) {
   constexpr std::size_t kMost = 1000;  // more than links have open when they break
   static std::mutex& mutex = *new std::mutex;
-  static auto& latest = *new std::deque<std::pair<std::string, std::int32_t>>;
+  static auto& latest = *new std::deque<std::pair<std::string, bool>>;
+  const bool over_room_link = object_type < 0;
   if (message_id.empty()) return false;
   std::string key = user + message_id;
   const std::lock_guard lock(mutex);
-  for (const auto& [known, type] : latest)
-    if (type != object_type && known == key) return true;
+  for (const auto& [known, road] : latest)
+    if (road != over_room_link && known == key) return true;
   if (latest.size() == kMost) latest.pop_front();
-  latest.emplace_back(std::move(key), object_type);
+  latest.emplace_back(std::move(key), over_room_link);
   return false;
 }
 

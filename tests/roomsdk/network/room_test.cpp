@@ -170,6 +170,10 @@ TEST_F(Pushes, ComeOnceWhenTheOtherRoadBringsThemAgain) {
   Deliver({numbered(1), numbered(2), numbered(3), numbered(4), Item("", R"({"roomId":"r"})")}, kLongLink);
   Deliver({numbered(4), numbered(5)});
   EXPECT_EQ(heard, "room:2:0: room:3:0: room::0: room:1:0: room:4:0: room::0: room:5:0: ");
+
+  heard.clear();
+  for (const std::int32_t topic : {kLongLink, 10001}) Deliver({numbered(6)}, topic);  // of one road
+  EXPECT_EQ(heard, "room:6:0: room:6:0: ");
 }
 
 TEST(Module, BringsTheRoomServicesPushes) {
