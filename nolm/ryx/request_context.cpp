@@ -54,8 +54,11 @@ bool AnswerReader::Read(const std::shared_ptr<Request>& request, const std::shar
     return read(in);
   };
   constexpr std::string_view kNil = "\xc0";
-  const bool ok = idl::ReadMsgpack(response->input(), measured, nullptr, &skipped_fields) ||
-                  (ignore_unpack_failure && idl::ReadMsgpack(kNil, measured));
+  bool ok = false;  // and so it stays when memory runs out on the way
+  base::Guarded("reading an answer", [&] {
+    ok = idl::ReadMsgpack(response->input(), measured, nullptr, &skipped_fields) ||
+         (ignore_unpack_failure && idl::ReadMsgpack(kNil, measured));
+  });
   if (ok) log.Debug(success);
   return ok;
 }

@@ -70,8 +70,8 @@ void RpcInterface::Send(std::string_view path, std::string_view name, nolm::idl:
       outcome.Fail(NotCarried());
       return true;
     }
-    bool read = true;  // what the caller throws is no fault of the answer's
-    nolm::base::Guarded("the answer of a call", [&] { read = on_answer(in); });
+    bool read = false;  // still so when memory runs out on the way
+    nolm::base::Guarded("reading an answer", [&] { read = on_answer(in); });
     if (read) outcome.Succeed();
     return read;
   };

@@ -11,12 +11,20 @@
 #include "roomsdk/network/room.h"
 #include "roomsdk/network/rtc.h"
 #include "tests/roomsdk/network/world.h"
+#include "tests/support/journal.h"
 #include "tests/support/main_queue.h"
 
 using namespace std::string_literals;
 using tessmar::wqx::WQXError;
 
 namespace {
+
+/// An answer that takes more memory than there is.
+struct Huge {};
+bool Read(nolm::idl::Decoder&, Huge&) { throw std::bad_alloc(); }
+struct HugeRsp {
+  Huge all;
+};
 
 struct Calls : testing::Test {
   Calls() { world.Login(); }
@@ -142,6 +150,24 @@ TEST_F(Calls, FailWhenNobodyIsThereToCarryThem) {
   EXPECT_EQ(Run(stranger->LeaveRoom, {"r"}), nobody);
   tessmar::kqv::KQVEngine::ReleaseKQVEngine();
   EXPECT_EQ(Run(room->LeaveRoom, {"r"}), nobody);
+}
+
+TEST_F(Calls, HaveOneOutcomeWhateverTheirAnswerThrows) {
+  Journal heard;
+  const auto run = [&heard](const auto& call) {
+    call(
+        {"c"},
+        [&heard](const auto&) {
+          heard.Add("success");
+          throw std::runtime_error("the caller's own");
+        },
+        [&heard](const WQXError& error) { heard.Add(error.reason); });
+  };
+  world.service.SetAnswer("/r/RtcRyx/getToken", {R"({"all":1})"});
+  run(rtc->GetToken);
+  run(network_module_helper::Call<tessmar::rtc::GetTokenReq, HugeRsp>(rtc.get(), "RtcRyx/getToken"));
+  heard.With("Json Decode Error", 1);
+  EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"success", "Json Decode Error"}));
 }
 
 // A caller that tries again in its failure callback would never come out of it.
