@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cmath>
+#include <ostream>
 #include <utility>
 #include <vector>
 
@@ -148,5 +149,8 @@ std::string ToJson(const Value& value) {
   Write(writer, value, 0);
   return {out.GetString(), out.GetSize()};
 }
+
+void PrintTo(const Value& value, std::ostream* out) { *out << ToJson(value); }
+void PrintTo(const Dict& dict, std::ostream* out) { *out << ToJson(dict); }
 
 }  // namespace platform

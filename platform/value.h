@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <initializer_list>
+#include <iosfwd>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -109,5 +110,9 @@ class Value {
                std::shared_ptr<Object>>
       value_;
 };
+
+// GoogleTest looks for functions of this name to show what a test has compared. They write JSON.
+void PrintTo(const Value& value, std::ostream* out);
+void PrintTo(const Dict& dict, std::ostream* out);
 
 }  // namespace platform

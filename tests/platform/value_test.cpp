@@ -41,6 +41,8 @@ TEST(JsonTest, GoesBothWays) {
   ASSERT_TRUE(value);
   EXPECT_EQ(value->ToDict()["a"].ToList()[2].ToInt(), 9007199254740993);
   EXPECT_EQ(ToJson(*value), text);
+  EXPECT_EQ(testing::PrintToString(*value), text);  // what a failed test shows
+  EXPECT_EQ(testing::PrintToString(value->ToDict()), text);
   const std::pair<const char*, double> numbers[] = {
       {"18446744073709551615", 0x1p64},   {"0e93", 0},      {"-0.0e40", 0},
       {"0.30000000000000004", 0.1 + 0.2}, {"-25E-1", -2.5}, {"1e-400", 0}};
