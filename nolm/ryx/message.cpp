@@ -54,7 +54,8 @@ std::string Message::GetHeaderValueByName(std::string_view name) const {
 
 void Message::AddHeader(std::string_view name, std::string_view value) {
   if (name == Header::MID || name == Header::LEN || name == Header::ZIP) return;
-  if (!value.empty() && !HoldsLineEnd(value) && IsHeaderName(name)) headers_.emplace(name, value);
+  if (name.empty() || value.empty() || HoldsLineEnd(value) || !IsHeaderName(name)) return;
+  headers_.emplace(name, value);
 }
 
 void Message::SetHeader(std::string_view name, std::string_view value) {
@@ -98,8 +99,7 @@ std::string Message::Dumps(bool with_body) const {
   };
   frame += Header::LF;
   add_line(Header::MID, mid.Dumps());
-  for (const auto& [name, value] : headers_)
-    if (!name.empty()) add_line(name, value);
+  for (const auto& [name, value] : headers_) add_line(name, value);
 
   if (body.empty()) return frame += Header::LF;
   std::optional<std::string> packed;

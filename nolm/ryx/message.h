@@ -49,8 +49,8 @@ class Message {
   bool IsHeaderExistWithName(std::string_view name) const;
   std::string GetHeaderValueByName(std::string_view name) const;  // the first of that name, or empty
   /// Both refuse what would break the frame: names of other than letters, digits, "-" and "_", the names that
-  /// the frame itself writes ("mid", "len", "zip"), and values with CR, LF or NUL. An empty value adds
-  /// nothing.
+  /// the frame itself writes ("mid", "len", "zip"), and values with CR, LF or NUL. An empty name or value
+  /// adds nothing.
   void AddHeader(std::string_view name, std::string_view value);
   void SetHeader(std::string_view name, std::string_view value);
   void RemoveHeaderByName(std::string_view name);
@@ -103,6 +103,8 @@ class Request : public Message {
   bool need_auth = false;
   bool enable_cache = false;
   bool enable_retry = false;
+  /// One less with each connection that is lost with it. It goes again below 0, too, but then it pauses
+  /// before, longer each time, and only answers keep its job alive.
   std::int32_t retry_times = 2;
   std::shared_ptr<RequestContext> context;  // set when it is sent
 

@@ -30,6 +30,7 @@ TEST(Frame, TravelsAsText) {
   request.AddHeader("a", "4");
   request.AddHeader("e", "");
   request.AddHeader("", "5");
+  EXPECT_FALSE(request.IsHeaderExistWithName(""));
   request.body = "0123456789";
   EXPECT_EQ(request.Dumps(true), "RYX /r/x\nmid:0001abcd 0\nA:2\na:3\na:4\nb:1\nlen:10\n\n0123456789");
   EXPECT_EQ(request.Dumps(false), "RYX /r/x\nmid:0001abcd 0\nA:2\na:3\na:4\nb:1\nlen:10\n");
