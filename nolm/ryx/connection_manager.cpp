@@ -48,34 +48,28 @@ ConnectionManager::ConnectionPtr ConnectionManager::CreateConnection(SiteType si
   return connection;
 }
 
-ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site, std::int32_t connection_id) {
+ConnectionManager::Rank ConnectionManager::RankOf(const RyxConnection& connection) const {
+  const bool in = connection.status() == RyxConnectionStatus::Authed;
+  if (connection.WaitsForToken()) return Rank::kRefused;
+  if (!in && backoff_strategy.HasFailed(connection.id())) return Rank::kFailing;
+  if (!delegate_->IsBusy(connection)) return in ? Rank::kFree : Rank::kFreeSoon;
+  if (!in) return Rank::kComing;
+  return delegate_->CarriesFilm(connection) ? Rank::kFilm : Rank::kQuick;
+}
+
+ConnectionManager::ConnectionPtr ConnectionManager::GetConnection(SiteType site) {
   if (site <= SiteType::MainSite || site > SiteType::ProxyAgentTestSite) return master_;
+  std::map<Rank, std::vector<ConnectionPtr>> ranks;
   const Pool& pool = site_pools_[site];
-  if (const auto found = pool.find(connection_id); found != pool.end()) return found->second;
-  if (connection_id != 0)
-    logger_.Info("can't find valid ryx connection_id=", connection_id, ", site=", site,
-                 ", will continue select another connection.");
-  std::vector<ConnectionPtr> unused, quick, coming, registered, all;
-  bool one_fails = false;  // then so would another
-  for (const auto& [id, connection] : pool) {
-    const bool in = connection->status() == RyxConnectionStatus::Authed;
-    const bool fails = !in && backoff_strategy.HasFailed(id);
-    one_fails |= fails;
-    all.push_back(connection);
-    if (in) registered.push_back(connection);
-    if (in && delegate_->ReceivedOn(*connection) == 0) quick.push_back(connection);
-    if (!in && !fails) coming.push_back(connection);
-    if (!fails && !delegate_->IsBusy(*connection)) unused.push_back(connection);
-  }
-  if (!unused.empty()) return *std::ranges::max_element(unused, {}, &RyxConnection::status);
+  for (const auto& [id, connection] : pool) ranks[RankOf(*connection)].push_back(connection);
+
   const bool limited = site == SiteType::UploadSite || site == SiteType::DownloadSite;
-  if (all.empty() || (!one_fails && (!limited || all.size() < kMaxConcurrentConnectionPerSite)))
+  const bool full = limited && pool.size() >= kMaxConcurrentConnectionPerSite;
+  const bool hopeless = ranks.contains(Rank::kRefused) || ranks.contains(Rank::kFailing);  // for others, too
+  if (ranks.empty() || (ranks.begin()->first > Rank::kFreeSoon && !full && !hopeless))
     return CreateConnection(site);
-  // An answer that comes in parts may be a film: nobody goes behind it while there is another connection, or
-  // one on its way that hasn't failed yet.
-  for (const auto* shared : {&quick, &coming, &registered})
-    if (!shared->empty()) return (*shared)[turns_[site]++ % shared->size()];
-  return all[turns_[site]++ % all.size()];
+  const auto& [rank, best] = *ranks.begin();
+  return rank <= Rank::kFreeSoon ? best.front() : best[turns_[site]++ % best.size()];
 }
 
 ConnectionManager::ConnectionPtr ConnectionManager::GetConnectionById(std::int32_t connection_id) {

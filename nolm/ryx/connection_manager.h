@@ -37,9 +37,8 @@ class ConnectionManager {
 
   const ConnectionPtr& master_connection() const { return master_; }
 
-  /// The connection that a request of the site goes out on: the one with that id, else one that nobody uses,
-  /// which may be new, and a shared one only when there can't be another. Null when the ids have run out.
-  ConnectionPtr GetConnection(SiteType site, std::int32_t connection_id);
+  /// The best connection for one more request of the site, which may be new. Null when the ids have run out.
+  ConnectionPtr GetConnection(SiteType site);
   ConnectionPtr GetConnectionById(std::int32_t connection_id);  // or null
   std::vector<ConnectionPtr> OtherConnections() const;          // all but the master, by site and id
 
@@ -58,6 +57,12 @@ class ConnectionManager {
 
  private:
   using Pool = std::map<std::int32_t, ConnectionPtr>;
+
+  /// How good a choice a connection is, the best first. An answer that comes in parts may be a film: nobody
+  /// goes behind it while he may soon have another connection. One whose token was refused is on its way,
+  /// too, since so is the next token.
+  enum class Rank { kFree, kFreeSoon, kQuick, kComing, kRefused, kFilm, kFailing };
+  Rank RankOf(const RyxConnection& connection) const;
 
   ConnectionPtr CreateConnection(SiteType site);
   bool IsMissing(const RyxConnection& connection) const;

@@ -15,8 +15,8 @@ struct DateTime {
 
   static std::int64_t CurrentMillis();             // since 1970
   static std::int64_t CurrentSeconds();            // since 1970
-  static std::int64_t Now();                       // by the TimerClock, in nanoseconds
   static std::int64_t CurrentSteadyClockMillis();  // by the TimerClock
+  static std::int64_t Now();                       // the same in nanoseconds, for stamps of what is measured
   static std::int64_t ElapsedMillis();             // by the ElapsedClock
 };
 

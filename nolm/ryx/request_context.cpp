@@ -33,8 +33,8 @@ base::ErrorResult RebuildIdlFailureError(const std::shared_ptr<Response>& respon
     ErrorResultHelper::FillErrorWithException(&error, exception);
   } else {
     error = ErrorResultHelper::BuildUnpackError();
-    // These two decide what becomes of a login, whatever else the server had to say.
-    if (response->code != 401 && response->code != 418) return error;
+    // These decide what becomes of a login or a fragment, whatever else the server had to say.
+    if (response->code != 401 && response->code != 408 && response->code != 418) return error;
   }
   error.status = response->code;
   return error;

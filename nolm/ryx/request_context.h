@@ -36,9 +36,10 @@ class RequestContext {
   bool enable_retry = false;  // it may go out again after a broken connection
   bool reset_zip = false;
   int zip_level = 6;  // 0 for a large body that wouldn't shrink
-  /// Only a job's request has it. Such a request may wait for a connection as long as its job; its time-out
-  /// begins when it has one. This is called when the time-out is over, but something moves on the connection.
-  std::function<void()> on_more_time;
+  /// Only a job's request has it: it tells the job that it isn't late, though its time is over, since
+  /// something moves on the connection. Such a request may wait for one as long as its job does; its own
+  /// time-out begins when it has one.
+  std::function<void()> keep_job_alive;
   bool inner_callback = false;         // the outcome comes on the session loop at once
   bool ignore_unpack_failure = false;  // a good answer whose body doesn't read counts as an empty model
   std::map<std::string, std::string> headers;

@@ -31,9 +31,9 @@ class RyxConnectionDelegate {
                                             const base::ErrorResult& error) = 0;
   virtual void DisconnectOnRyxConnection(const ConnectionPtr& connection) = 0;
   virtual void NoTokenError() = 0;
-  virtual bool IsWanted(const RyxConnection& connection) = 0;  // whether it should be connected now
-  virtual bool IsBusy(const RyxConnection& connection) = 0;    // whether a request is under way on it
-  virtual std::int64_t ReceivedOn(const RyxConnection& connection) = 0;  // of answers still coming there
+  virtual bool IsWanted(const RyxConnection& connection) = 0;     // whether it should be connected now
+  virtual bool IsBusy(const RyxConnection& connection) = 0;       // whether a request is under way on it
+  virtual bool CarriesFilm(const RyxConnection& connection) = 0;  // or another answer in many parts
 };
 
 /// Milliseconds until the next look at a heartbeat, below 0 for never. `due` tells whether a whole interval
@@ -55,6 +55,13 @@ class RyxConnection final : public AbstractConnectionDelegate,
   RyxConnectionStatus status() const { return status_; }
   std::int64_t last_attempt() const { return connect_begin_time_; }  // to connect
   static const char* NameOfStatus(RyxConnectionStatus status);
+  bool MayCarry(const Request& request) const {  // now
+    return status_ == RyxConnectionStatus::Authed ||
+           (status_ >= RyxConnectionStatus::Connected && !request.need_auth);
+  }
+  bool WaitsForToken() const {  // there is none, or it was refused
+    return status_ == RyxConnectionStatus::Connected && auth_begin_time_ != 0;
+  }
 
   void Connect();        // unless it is on its way already, or the settings keep the master connection closed
   void Disconnect();     // reported to the delegate, unless there is nothing to close

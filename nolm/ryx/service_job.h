@@ -1,6 +1,5 @@
 // Long jobs that do the work of their stages themselves.
 #pragma once
-#include <algorithm>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -75,7 +74,7 @@ class ServiceJob : public BaseTransaction {
                                                                    const auto& response) {
       Post([this, take, answer = answer, response] {  // by its own name it would be const, and never move
         UpdateLastRecvTime();
-        connection_id_ = std::max(connection_id_, response->connection_id);
+        connection_id_ = response->connection_id;
         take(answer, response);
       });
     };
@@ -94,7 +93,7 @@ class ServiceJob : public BaseTransaction {
     context->headers = wishes.headers;
     context->enable_retry = true;
     context->inner_callback = true;  // no callback of the host's holds the job up
-    context->on_more_time = [this, self = shared_from_this()] { Post([this] { UpdateLastRecvTime(); }); };
+    context->keep_job_alive = [this, self = shared_from_this()] { Post([this] { UpdateLastRecvTime(); }); };
     context->ignore_unpack_failure = std::is_empty_v<Answer>;
     std::erase_if(under_way_, [](const auto& sent) { return sent.expired(); });
     under_way_.push_back(request);
@@ -113,8 +112,8 @@ class ServiceJob : public BaseTransaction {
  private:
   const std::weak_ptr<CommonTransactionManager> manager_;
   std::vector<std::weak_ptr<Request>> under_way_;
-  /// All requests of a job go on one connection. When that has gone, they move to the newest that has
-  /// answered, else each would make one of its own.
+  /// All requests of a job go on the connection that has answered last. When that has gone, each looks for
+  /// another until there is an answer.
   std::int32_t connection_id_ = 0;
 };
 

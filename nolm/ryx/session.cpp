@@ -88,9 +88,9 @@ void Session::SendRequest(const std::shared_ptr<Request>& request,
   else
     connection_manager_.RemoveIdleConnections();
   transaction_manager_.SendRequest(request, context);
-  if (!main) return;
-  if (master->status() == Unconnected) connection_manager_.CheckIfNeedReconnect();
-  if (need_auth && master->status() == Connected) master->registration().Subscribe(nullptr, false, nullptr);
+  connection_manager_.CheckIfNeedReconnect();
+  if (main && need_auth && master->status() == Connected)
+    master->registration().Subscribe(nullptr, false, nullptr);
 }
 
 void Session::Withdraw(const std::shared_ptr<Request>& request) {
@@ -106,27 +106,21 @@ void Session::SendRequestOnRyxConnection(const std::shared_ptr<Request>& request
   transaction_manager_.SendRequest(request, context);
 }
 
-void Session::FlushTransactions(SiteType site) {
-  if (closed_) return;
-  if (site == SiteType::MainSite) connection_manager_.CheckIfNeedReconnect();
-  transaction_manager_.RunLoop(site);
-}
-
+/// The request stays on the connection that it names while that may carry it, else the best is chosen anew.
 Session::ConnectionPtr Session::GetConnectionByTransaction(Transaction& transaction) {
   if (closed_) return nullptr;
   Request& request = *transaction.request;
-  transaction.connection_id = 0;  // the one that it has waited for may not be the best any more
-  const auto connection = connection_manager_.GetConnection(request.site_id, request.connection_id);
+  const std::int32_t named = std::exchange(request.connection_id, 0);  // it isn't in its own way
+  ConnectionPtr connection = connection_manager_.GetConnectionById(named);
+  if (named != 0 && !connection)
+    logger_.Info("can't find valid ryx connection_id=", named, ", site=", request.site_id,
+                 ", will continue select another connection.");
+  if (!connection || connection->site() != request.site_id || !connection->MayCarry(request))
+    connection = connection_manager_.GetConnection(request.site_id);
   if (!connection) return nullptr;
-  transaction.connection_id = connection->id();
-  if (request.connection_id != 0)
-    request.connection_id = connection->id();  // the one that it named may have gone
-  const bool main = connection->site() == SiteType::MainSite;
-  if (connection->status() == Unconnected)
-    main ? connection_manager_.StartReconnectTimer() : connection_manager_.CheckIfNeedReconnect();
-
-  if (connection->status() == Authed || (connection->status() >= Connected && !request.need_auth))
-    return connection;
+  request.connection_id = connection->id();
+  if (connection->status() == Unconnected) connection_manager_.StartReconnectTimer();
+  if (connection->MayCarry(request)) return connection;
   logger_.Debug("check transaction limit, ryx connect_id=", connection->id(),
                 ", connection_status=", RyxConnection::NameOfStatus(connection->status()),
                 ", trans_id=", transaction.id);
@@ -234,7 +228,7 @@ void Session::NoTokenError() {
 void Session::ConnectedOnRyxConnection(const ConnectionPtr& connection) {
   if (connection->site() == SiteType::MainSite)
     context_->AskOwner("ConnectedOnSession", &UserAgentDelegate::ConnectedOnUserAgent);
-  FlushTransactions(connection->site());
+  transaction_manager_.RunLoop(connection->site());
 }
 
 void Session::AuthedOnRyxConnection(const ConnectionPtr& connection) {
@@ -244,7 +238,7 @@ void Session::AuthedOnRyxConnection(const ConnectionPtr& connection) {
     connection_manager_.backoff_strategy.ClearWithConnectId(connection->id());
   }
   SubscribeOtherConnections(false);
-  FlushTransactions(connection->site());
+  transaction_manager_.RunLoop(connection->site());
 }
 
 void Session::ConnectFailedOnRyxConnection(const ConnectionPtr& connection, const ErrorResult& error) {
@@ -265,14 +259,8 @@ void Session::ProcessExceptionOnConnection(const ConnectionPtr& connection, std:
     context_->AskOwner(line, report, error);
     return connection_manager_.StartReconnectTimer();
   }
-  // What was on it, or waited for it, may go another way. A change of network takes all connections down, one
-  // after the other: whoever looked for another at once would be lost with each of them.
-  const bool removed = connection_manager_.GetConnectionById(connection->id()) != connection;
-  context_->session_loop->AddTimer(removed ? 0 : Setting::Get()->times.check_connection,
-                                   [weak = weak_from_this(), site = connection->site()] {
-                                     if (const auto self = weak.lock()) self->FlushTransactions(site);
-                                   });
-  if (removed) return;
+  // What was on it goes with the next look. A change of network takes all connections down, one after the
+  // other: whoever looked for another at once would be lost with each of them.
   if (!transaction_manager_.CheckIfExistSpecialTransactions(connection->site()) ||
       connection->CheckIfZombieTimeout())
     connection_manager_.RemoveConnection(connection);

@@ -70,11 +70,10 @@ class Session final : public TransactionManagerDelegate,
   bool IsBusy(const RyxConnection& connection) override {
     return transaction_manager_.IsBusy(connection.id());
   }
-  std::int64_t ReceivedOn(const RyxConnection& connection) override {
-    return transaction_manager_.ReceivedOn(connection.id());
+  bool CarriesFilm(const RyxConnection& connection) override {
+    return transaction_manager_.CarriesFilm(connection.id());
   }
 
-  void FlushTransactions(SiteType site);  // what waits for a connection of the site
   void SendCallbacks();
   void UpdateSettingConfig();
   void SubscribeOtherConnections(bool force);

@@ -13,7 +13,6 @@ namespace nolm::ryx {
 namespace {
 
 constexpr std::int64_t kSlowFilter = 100;  // milliseconds
-constexpr std::int64_t kLook = 1000;       // milliseconds between looks at the time that is left
 
 using Role = Transaction::Role;
 
@@ -168,7 +167,6 @@ void TransactionManager::SendRequest(const std::shared_ptr<Request>& request,
   context->pending_begin_time = DateTime::Now();
   context->trying_begin_time = context->processing_begin_time = context->callback_begin_time = 0;
   const auto transaction = Add(Role::kClient, request);
-  pending_.emplace(transaction->id, transaction);
   if (request->uri != "/!")
     logger_.Info("Role=UAC, enqueue uri=", request->uri, ", transaction_id=", transaction->id,
                  ", site_id=", request->site_id, ", body.size=", request->body.size(),
@@ -190,21 +188,26 @@ void TransactionManager::Withdraw(const std::shared_ptr<Request>& request) {
     Fail({found->second}, ErrorResultHelper::BuildLocalError(ErrorCode::kCleaned));
 }
 
-void TransactionManager::RunLoop(SiteType site) {
-  for (const auto& transaction : Copies(pending_))
-    if (transaction->state == TransactionStatus::PENDING && transaction->request->site_id == site)
-      CheckAndSendTransaction(transaction);
+/// In the order of the ids. Those whose answers were lost half-way come last, since the others would have to
+/// wait until these have come anew.
+void TransactionManager::RunLoop(std::optional<SiteType> site) {
+  std::vector<TransactionPtr> waiting;
+  for (const auto& [id, transaction] : client_)
+    if (transaction->state == TransactionStatus::PENDING && !transaction->paused &&
+        (!site || transaction->request->site_id == site))
+      waiting.push_back(transaction);
+  std::ranges::stable_partition(waiting, [](const auto& transaction) { return transaction->furthest == 0; });
+  for (const auto& transaction : waiting)
+    if (transaction->state == TransactionStatus::PENDING) CheckAndSendTransaction(transaction);
 }
 
 void TransactionManager::CheckAndSendTransaction(const TransactionPtr& transaction) {
   const auto connection = delegate_.GetConnectionByTransaction(*transaction);
   if (!connection || transaction->state != TransactionStatus::PENDING) return;
-  pending_.erase(transaction->id);
   transaction->state = TransactionStatus::TRYING;
-  transaction->request->connection_id = connection->id();
   const auto context = transaction->request->context;
   context->trying_begin_time = DateTime::Now();
-  if (context->on_more_time) SetDeadline(transaction, DateTime::CurrentSteadyClockMillis());
+  if (context->keep_job_alive) SetDeadline(transaction, DateTime::CurrentSteadyClockMillis());
   connection->SendRequest(transaction->request);
 }
 
@@ -227,12 +230,14 @@ void TransactionManager::OnRecvResponse(const std::shared_ptr<Response>& respons
   if (const auto connection = delegate_.GetConnectionById(response->connection_id))
     connection->last_answer = {DateTime::Now(), response->sending};
   if (response->code >= 200) {
+    const SiteType site = transaction->request->site_id;
     delegate_.AnsweredOnTransaction(*transaction->request);
-    return Finish(transaction, response);
+    Finish(transaction, response);
+    if (site != SiteType::MainSite) RunLoop(site);  // somebody may wait for another connection
+    return;
   }
   transaction->state = TransactionStatus::PROCESSING;
   transaction->received += static_cast<std::int64_t>(response->body.size());
-  pending_.erase(transaction->id);
   context->processing_begin_time = DateTime::Now();
   context->OnPartialSuccess(transaction->request, response);
 }
@@ -266,7 +271,6 @@ void TransactionManager::Finish(const TransactionPtr& transaction,
   const auto context = request->context;
   transaction->state = TransactionStatus::END;
   TableOf(*transaction).erase(transaction->id);
-  if (ours) pending_.erase(transaction->id);
   deadlines_.erase({transaction->deadline, transaction});
   context->callback_begin_time = DateTime::Now();
   if (!response) return;
@@ -307,9 +311,8 @@ void TransactionManager::Fail(const std::vector<TransactionPtr>& transactions,
 
 void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxConnection& lost) {
   Request& request = *transaction->request;
-  const bool waits = transaction->state == TransactionStatus::PENDING;
   // What we close ourselves isn't in the pool any more.
-  const bool cut = !waits && delegate_.GetConnectionById(lost.id());
+  const bool cut = delegate_.GetConnectionById(lost.id()) != nullptr;
   std::int64_t pause = 0;
   if (transaction->received > transaction->furthest) {
     transaction->furthest = transaction->received;
@@ -328,20 +331,16 @@ void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxCon
   logger_.Info("transaction failed and into queue retry, id=", transaction->id,
                ", connect_id=", request.connection_id, ", uri=", request.uri);
   // Else only the time-out ends the resends; the sequence stops growing with `retry_times`.
-  if (!waits && request.retry_times-- > 0) ++request.mid.seq;
-  request.connection_id = transaction->connection_id = 0;
+  if (request.retry_times-- > 0) ++request.mid.seq;
+  request.connection_id = 0;
   transaction->received = 0;
   transaction->state = TransactionStatus::PENDING;
-  if (request.context->on_more_time) {
-    if (!waits && WaitsForOthers(request, lost)) request.context->on_more_time();
-    SetDeadline(transaction,
-                std::max({request.context->pending_begin_time / 1'000'000, lost.last_sign(), went_on_}));
-  }
-  if (waits) return;  // as before: a pause goes on
-  if (pause == 0)
-    pending_.emplace(transaction->id, transaction);
-  else
-    SendLater(transaction, pause);
+  transaction->paused = pause > 0;
+  if (pause > 0) SendLater(transaction, pause);
+  if (!request.context->keep_job_alive) return;
+  if (WaitsForOthers(request, lost)) request.context->keep_job_alive();
+  SetDeadline(transaction,
+              std::max({request.context->pending_begin_time / 1'000'000, lost.last_sign(), went_on_}));
 }
 
 /// Not with all others as soon as a connection is up: it might take that down again before anybody has his
@@ -362,10 +361,11 @@ void TransactionManager::ResetTransactions(const RyxConnection& connection, cons
   logger_.Info("make transactions failed, ryx.conn=", connection_id);
   std::vector<TransactionPtr> failed;
   for (const auto& transaction : Copies(client_)) {
-    if (transaction->request->connection_id != connection_id) continue;
+    const bool waits = transaction->state == TransactionStatus::PENDING;
+    if (waits || transaction->request->connection_id != connection_id) continue;
     if (transaction->request->enable_retry)
       Requeue(transaction, connection);
-    else if (transaction->state != TransactionStatus::PENDING)
+    else
       failed.push_back(transaction);
   }
   for (const auto& transaction : Copies(server_))
@@ -395,32 +395,40 @@ bool TransactionManager::CheckIfExistSpecialTransactions(SiteType site) const {
 
 bool TransactionManager::IsBusy(std::int32_t connection_id) const {
   return std::ranges::any_of(client_, [=](const auto& entry) {
-    return entry.second->connection_id == connection_id && entry.second->request->need_auth;
+    return entry.second->request->connection_id == connection_id && entry.second->request->need_auth;
+  });
+}
+
+bool TransactionManager::CarriesFilm(std::int32_t connection_id) const {
+  return std::ranges::any_of(client_, [=](const auto& entry) {
+    const Transaction& transaction = *entry.second;
+    return transaction.request->connection_id == connection_id &&
+           transaction.state != TransactionStatus::PENDING && transaction.received + transaction.furthest > 0;
   });
 }
 
 std::int64_t TransactionManager::ReceivedOn(std::int32_t connection_id) const {
   std::int64_t bytes = 0;
   for (const auto& [id, transaction] : client_)
-    if (transaction->connection_id == connection_id) bytes += transaction->received;
+    if (transaction->request->connection_id == connection_id) bytes += transaction->received;
   return bytes;
 }
 
-/// It looks before anything is due, too, to notice when the process has stood still.
+/// It looks before anything is due, too: for what waits, and to notice when the process has stood still.
 void TransactionManager::StartTimer() {
   if (deadlines_.empty()) return;
+  const std::int64_t first = deadlines_.begin()->first;
+  if (timer_id_ != EventLoop::kInvalidTimerId && timer_due_ <= first) return;
   const std::int64_t now = DateTime::CurrentSteadyClockMillis();
-  const std::int64_t due = std::min(deadlines_.begin()->first, now + kLook);
-  if (timer_id_ != EventLoop::kInvalidTimerId && timer_due_ <= due) return;
   context_->session_loop->RemoveTimer(timer_id_);
-  timer_due_ = due;
-  timer_id_ = context_->session_loop->AddTimer(due - now, [this] { ProcessTimeouts(); });
+  timer_due_ = std::min(first, now + Setting::Get()->times.check_connection);
+  timer_id_ = context_->session_loop->AddTimer(timer_due_ - now, [this] { ProcessTimeouts(); });
 }
 
 /// Its time counts from `begin` on. While a request of a job has no connection, that is the job's.
 void TransactionManager::SetDeadline(const TransactionPtr& transaction, std::int64_t begin) {
   const RequestContext& context = *transaction->request->context;
-  const bool waits = context.on_more_time && transaction->state == TransactionStatus::PENDING;
+  const bool waits = context.keep_job_alive && transaction->state == TransactionStatus::PENDING;
   deadlines_.erase({transaction->deadline, transaction});
   transaction->deadline = Due(begin, waits ? Setting::Get()->times.job : context.timeout);
   deadlines_.emplace(transaction->deadline, transaction);
@@ -435,22 +443,23 @@ void TransactionManager::ProcessTimeouts() {
     went_on_ = now;
     for (const auto& [deadline, transaction] : std::set(deadlines_)) {
       SetDeadline(transaction, now);
-      if (const auto& more = transaction->request->context->on_more_time) more();
+      if (const auto& keep = transaction->request->context->keep_job_alive) keep();
     }
   }
   std::vector<TransactionPtr> late;
   while (!deadlines_.empty() && deadlines_.begin()->first <= now) {
     const TransactionPtr transaction = deadlines_.extract(deadlines_.begin()).value().second;
     const Request& request = *transaction->request;
-    const auto connection = delegate_.GetConnectionById(transaction->connection_id);
-    const bool waits = transaction->state == TransactionStatus::PENDING;
-    const std::int64_t begin = connection && !waits ? connection->last_sign(request) : 0;
+    const auto connection = delegate_.GetConnectionById(request.connection_id);
+    const bool sent = transaction->role == Role::kClient && transaction->state != TransactionStatus::PENDING;
+    const std::int64_t begin = connection && sent ? connection->last_sign(request) : 0;
     if (begin > 0 && Due(begin, request.context->timeout) > now) {
       SetDeadline(transaction, begin);  // a file may take longer than any limit, as long as something moves
       // So does its job. Once it was cut three times only answers keep that alive, its own or those that it
       // waits for, or it might have no end.
-      if (request.context->on_more_time && (request.retry_times >= 0 || WaitsForOthers(request, *connection)))
-        request.context->on_more_time();
+      if (request.context->keep_job_alive &&
+          (request.retry_times >= 0 || WaitsForOthers(request, *connection)))
+        request.context->keep_job_alive();
     } else {
       late.push_back(transaction);
     }
@@ -471,6 +480,7 @@ void TransactionManager::ProcessTimeouts() {
     error.status = transaction->role == Role::kClient ? -1 : 408;
     Finish(transaction, BuildLocalResponse(transaction->request->mid, error.status, error));
   }
+  RunLoop();
 }
 
 }  // namespace nolm::ryx

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -27,21 +28,21 @@ struct Transaction {
   enum class Role { kClient, kServer };
 
   const Role role;
-  const std::string id;  // of the request, by which its answer is known
-  const std::shared_ptr<Request> request;
-  std::int64_t deadline = 0;  // steady milliseconds
+  const std::string id;                    // of the request, by which its answer is known
+  const std::shared_ptr<Request> request;  // its `connection_id` names where it is, or what it waits for
+  std::int64_t deadline = 0;               // steady milliseconds
   TransactionStatus state = TransactionStatus::PENDING;
-  std::int32_t connection_id = 0;  // the one that it is on, or waits for; 0: none yet
-  std::int64_t received = 0;       // bytes of an answer that comes in parts
-  std::int64_t furthest = 0;       // the same of the sending that brought most
-  int in_vain = 0;                 // later ones that brought something
+  bool paused = false;        // it waits for its own time, not with all others
+  std::int64_t received = 0;  // bytes of an answer that comes in parts
+  std::int64_t furthest = 0;  // the same of the earlier sending that brought most
+  int in_vain = 0;            // later ones that brought something
 };
 
 /// What the transactions ask of their session.
 class TransactionManagerDelegate {
  public:
   virtual ~TransactionManagerDelegate() = default;
-  /// A connection that may carry the request now; without one it waits.
+  /// A connection that may carry the request now; without one it waits, and asks again.
   virtual std::shared_ptr<RyxConnection> GetConnectionByTransaction(Transaction& transaction) = 0;
   virtual std::shared_ptr<RyxConnection> GetConnectionById(std::int32_t connection_id) = 0;  // or null
   virtual void AnsweredOnTransaction(const Request& request) = 0;  // the outcome follows
@@ -66,7 +67,8 @@ class TransactionManager {
   void SendRequest(const std::shared_ptr<Request>& request, const std::shared_ptr<RequestContext>& context);
   /// Fails it, unless it has ended.
   void Withdraw(const std::shared_ptr<Request>& request);
-  void RunLoop(SiteType site);  // tries what waits, in the order of the ids
+  /// Sends what waits, as far as connections may carry it now: for one site, or for all.
+  void RunLoop(std::optional<SiteType> site = {});
   void OnRecvResponse(const std::shared_ptr<Response>& response);
 
   void OnRecvRequest(const std::shared_ptr<Request>& request);
@@ -79,6 +81,8 @@ class TransactionManager {
   bool CheckIfExistSpecialTransactions(SiteType site) const;
   /// Whether one is on that connection, or waits for it. Its registration isn't one.
   bool IsBusy(std::int32_t connection_id) const;
+  /// Whether an answer comes there in parts, or did so before its connection was lost: it may be a film.
+  bool CarriesFilm(std::int32_t connection_id) const;
   /// How much has come of the answers that are still coming there.
   std::int64_t ReceivedOn(std::int32_t connection_id) const;
 
@@ -110,7 +114,6 @@ class TransactionManager {
   const base::Logger& logger_ = context_->logger;
   std::vector<std::shared_ptr<MessageFilter>> filters_;
   Table client_, server_;
-  Table pending_;  // those of `client_` that go as soon as they can
   std::set<std::pair<std::int64_t, TransactionPtr>> deadlines_;
   std::int64_t timer_id_ = EventLoop::kInvalidTimerId;
   std::int64_t timer_due_ = 0;

@@ -58,6 +58,8 @@ class FileService : public testing::Test {
     });
     server.handler = [this](const auto& link, const auto& frame) {
       const auto request = std::dynamic_pointer_cast<Request>(frame);
+      if (request && refuses && request->GetHeaderValueByName("subscribe") == "false")
+        return link->Reply(*request, 401);
       if (!request || !request->uri.starts_with("/r/File")) return FakeServer::Answer(link, frame);
       std::lock_guard lock(mutex);
       asked.push_back({link, request});
@@ -127,6 +129,21 @@ class FileService : public testing::Test {
     std::lock_guard lock(mutex);
     return asked.at(index);
   }
+  /// A download whose answer has begun to come. It is the first request.
+  void BeginFilm() {
+    const auto film = Download(Path("film"));
+    Ask(0).Reply(102, Part(0, "0123", 8));
+    EXPECT_TRUE(Hears(film, "start; 4/8; "));
+  }
+  /// The first connection that is lost goes before a fragment, each of a byte, leaves on it.
+  void LoseBehindAnnouncement(const Asked& announcement) {
+    std::promise<void> closed;
+    DispatchManager::GetInstance()->file_dispatch_center->Post([&] { closed.get_future().wait(); });
+    announcement.Reply(200, Announced(1));
+    announcement.link->Close();
+    EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
+    closed.set_value();
+  }
   /// No request comes beyond these.
   void ExpectNoMore(std::size_t known) {
     Eventually([&] { return count() >= known; }, std::chrono::seconds(20));
@@ -146,7 +163,8 @@ class FileService : public testing::Test {
   const std::filesystem::path folder = temp.path;
   std::mutex mutex;
   std::vector<Asked> asked;
-  FakeServer server;  // outlives the agent
+  std::atomic<bool> refuses = false;  // to register connections for files
+  FakeServer server;                  // outlives the agent
   const std::shared_ptr<Owner> owner = std::make_shared<Owner>();
   const std::shared_ptr<Trace> trace = std::make_shared<Trace>();
   std::shared_ptr<UserAgent> agent = CreateUserAgent("mark");
@@ -173,12 +191,7 @@ TEST_F(FileService, AConnectionThatIsCutBehindALongFreezeCostsNoFile) {
 }
 
 TEST_F(FileService, NobodyIsAskedForTokensForAFileThatHasFailed) {
-  server.handler = [](const auto& link, const auto& frame) {
-    const auto request = std::dynamic_pointer_cast<Request>(frame);
-    if (!request || request->GetHeaderValueByName("subscribe").empty())
-      return FakeServer::Answer(link, frame);
-    link->Reply(*request, 401);
-  };
+  refuses = true;
   const auto questions = std::make_shared<std::atomic<int>>();
   owner->act = [questions, weak = std::weak_ptr(agent)](const std::string& what) {
     if (!what.starts_with("new token")) return;
@@ -248,7 +261,7 @@ TEST_F(FileService, FiveFragmentsAreUnderWayAtATime) {
 
   // One of them takes too long, three times.
   const std::string late = Ask(3).request->body;
-  Ask(3).Reply(408);
+  Ask(3).Reply(408, "");
   EXPECT_EQ(Ask(7).request->body, late);
   Ask(7).Reply(408);
   EXPECT_EQ(Ask(8).request->body, late);
@@ -299,13 +312,7 @@ TEST_F(FileService, AnUploadWhoseConnectionHasGoneMovesToAnother) {
   task->huge_upload = true;
   task->content = std::string(20, 'x');
   const auto heard = Upload(task);
-  const Asked announced = Ask(0);
-  std::promise<void> closed;  // before a fragment leaves
-  DispatchManager::GetInstance()->file_dispatch_center->Post([&] { closed.get_future().wait(); });
-  announced.Reply(200, Announced(1));
-  announced.link->Close();
-  EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
-  closed.set_value();
+  LoseBehindAnnouncement(Ask(0));
   std::set<std::shared_ptr<Link>> links;
   for (std::size_t i = 1; i <= 21; ++i) {
     links.insert(Ask(i).link);
@@ -313,6 +320,23 @@ TEST_F(FileService, AnUploadWhoseConnectionHasGoneMovesToAnother) {
   }
   EXPECT_TRUE(Eventually([&] { return heard->text().ends_with(base::Md5Hex(task->content) + "; "); }));
   EXPECT_LE(links.size(), 5) << "those that were under way at the time";
+}
+
+TEST_F(FileService, AnUploadStaysWhereItWasAnsweredLast) {
+  agent->Start(true);
+  const auto other = Upload("x");
+  Upload(std::string(20, 'x'));
+  const Asked announcement = Ask(1);
+  Ask(0).Reply(200, Announced(1));
+  for (const int next : {2, 3}) Ask(next).Reply(200);
+  ASSERT_TRUE(Eventually([&] { return other->text().ends_with(base::Md5Hex("x") + "; "); }));
+  LoseBehindAnnouncement(announcement);
+  ExpectNoMore(4 + 5);  // on several connections
+  Ask(4).Reply(200);
+  for (std::size_t i = 9; i < 15; ++i) {
+    EXPECT_EQ(Ask(i).link, Ask(4).link) << i;
+    Ask(i).Reply(200);
+  }
 }
 
 TEST_F(FileService, RefusesWhatCantBeSent) {
@@ -512,9 +536,7 @@ TEST_F(FileService, AChangeOfNetworkIsOneLoss) {
 
 TEST_F(FileService, NobodyGoesBehindAFilm) {
   agent->Start(true);
-  const auto film = Download(Path("film"));
-  Ask(0).Reply(102, Part(0, "0123", 8));
-  ASSERT_TRUE(Hears(film, "start; 4/8; "));
+  BeginFilm();
   server.accepts = false;
   std::vector<std::shared_ptr<Link>> links{Ask(0).link};
   while (links.size() < 3) {
@@ -538,13 +560,63 @@ TEST_F(FileService, WhoeverCanHaveNoOtherConnectionGoesBehindAFilm) {
     setting.times.job = 4000;
   });
   agent->Start(true);
-  const auto film = Download(Path("film"));
-  Ask(0).Reply(102, Part(0, "0123", 8));
-  ASSERT_TRUE(Hears(film, "start; 4/8; "));
+  BeginFilm();
   server.accepts = false;
   const auto heard = Download(Path("file"));
   Ask(1).Reply(200, Part(0, "hello", 5));
   EXPECT_TRUE(Hears(heard, "start; 5/5; got 5; "));
+}
+
+TEST_F(FileService, NobodyGoesBehindAFilmThatBeginsAnew) {
+  agent->Start(true);
+  BeginFilm();
+  constexpr std::size_t kFiles = 6;
+  for (std::size_t i = 1; i < kFiles; ++i) Download(Path(std::to_string(i)));
+  Ask(kFiles - 1);
+  agent->DisconnectOnce();
+  std::shared_ptr<Link> link;  // of the film
+  for (std::size_t i = kFiles; i < 2 * kFiles; ++i) {
+    EXPECT_NE(Ask(i).link, link) << i;
+    if (Ask(i).request->mid.id == Ask(0).request->mid.id) link = Ask(i).link;
+  }
+  ASSERT_TRUE(link);
+  for (std::size_t i = 2 * kFiles; i < 3 * kFiles; ++i) {
+    Download(Path(std::to_string(i)));
+    EXPECT_NE(Ask(i).link, link) << i;
+  }
+}
+
+TEST_F(FileService, NobodyGoesBehindAFilmWhileATokenExpires) {
+  agent->Start(true);
+  BeginFilm();
+  refuses = true;
+  for (int i = 1; i < 5; ++i) Download(Path(std::to_string(i)));
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("new token"); }));
+  ExpectNoMore(1);
+  refuses = false;
+  agent->TriggerAuth();
+  for (std::size_t i = 1; i < 5; ++i) EXPECT_NE(Ask(i).link, Ask(0).link) << i;
+}
+
+// Others may not come up for long, or not be registered.
+TEST_F(FileService, WhoeverWaitsTakesTheConnectionThatGetsFree) {
+  Setting::Update([](Setting& setting) { setting.times.connect = 60000; });
+  for (const bool refused : {false, true}) {
+    agent = CreateUserAgent("");
+    agent->set_delegate(owner);
+    agent->Start(true);
+    Forget();
+    BeginFilm();
+    refuses = refused;
+    server.accepts = refused;
+    Download(Path("file"));
+    ASSERT_TRUE(Eventually([&] { return server.link() != Ask(0).link; }));
+    ExpectNoMore(1);
+    Ask(0).Reply(200, Part(4, "4567", 8));
+    EXPECT_EQ(Ask(1).link, Ask(0).link);
+    refuses = false;
+    server.accepts = true;
+  }
 }
 
 TEST_F(FileService, ANewDownloadOwnsItsPath) {
@@ -713,7 +785,7 @@ TEST_F(FileService, AFileThatEndsItsConnectionsHoldsUpNoOther) {
     link->Reply(*request, 200, request->uri.ends_with("/pre") ? Announced(5) : "\x80");
   };
   agent->Start(true);
-  const auto wrong = Upload("wrongwrongwrongwrongwrong");
+  const auto wrong = Upload("wrongwrongwrong");
   for (int i = 0; i < 30; ++i)
     ASSERT_TRUE(Hears(Upload("right"), "start; 5/5;   7c4f29407893c334a6cb7a87bf045c0d; ")) << i;
   EXPECT_EQ(wrong->text(), "start; ");

@@ -42,6 +42,7 @@ TEST(Answer, EndsInOneOfItsFunctions) {
       {404, exception, "404^s^c^r^d"},
       {404, "", "500^DadEvo^-11^^unpackb_exception"},
       {401, "", "401^DadEvo^-11^^unpackb_exception"},
+      {408, "", "408^DadEvo^-11^^unpackb_exception"},
       {-1, "", "-3^DadEvo^-3^^timeout"},
   };
   for (const Case& c : cases) {

@@ -224,7 +224,7 @@ TEST_F(TransactionTest, OnlyWhoeverWaitsForAnEarlierDownloadIsInTime) {
       context->site_id = SiteType::DownloadSite;
       context->expect_connect_id = 2;  // the first behind the master
       context->enable_retry = true;
-      context->on_more_time = [&, i] { ++in_time[i]; };
+      context->keep_job_alive = [&, i] { ++in_time[i]; };
       agent->SendRequest(std::make_shared<Request>("/r/a"), context);
       ask(i);
     }
