@@ -42,6 +42,7 @@ using zunaloop::Log;
 constexpr int kMostMismatches = 3;  // about which the application is asked
 constexpr int kPromptSignIns = 5;   // in a minute
 constexpr int kTooFrequent = 54;
+constexpr const char* kUnderWay = "a sign-in is under way";
 
 std::string Describe(const ErrorResult& error) {
   return nolm::base::Concat("status=", error.status, ",code=", error.code, ",reason=", error.reason,
@@ -73,19 +74,35 @@ class AuthPushListener final : public nolm::ryx::PushListener<Model> {
 
 TokenThrottle::Verdict TokenThrottle::Ask(std::int64_t now) {
   const std::int64_t elapsed = now - last_;
-  const bool again = elapsed > most_ && !free_;
-  if (elapsed > most_) {
-    interval_ = first_;
-    free_ = true;
-  } else if (elapsed < interval_) {
-    free_ = false;
+  const bool long_ago = elapsed > times_.most_interval;
+  const bool again = long_ago && state_ != kReady;
+  if (long_ago) {
+    interval_ = times_.ask_interval;
+  } else if (state_ == kAsked) {
+    return kRefuse;
+  } else if (!wanted_ && (state_ == kTooEarly || elapsed < interval_)) {
+    state_ = kTooEarly;
+    return kRefuse;
   }
-  if (!free_) return kRefuse;
-  free_ = false;
-  open_ = true;
-  interval_ = std::min(interval_ * 5, most_);
+  state_ = kAsked;
+  wanted_ = false;
+  interval_ = std::min(interval_ * 5, times_.most_interval);
   last_ = now;
   return again ? kAskAgain : kAsk;
+}
+
+void TokenThrottle::OnSignIn(std::int64_t now) {
+  if (now - minute_ > 2 * times_.most_interval) {
+    minute_ = now;
+    sign_ins_ = 0;
+  }
+  wanted_ |= ++sign_ins_ <= kPromptSignIns;
+}
+
+std::int64_t TokenThrottle::Pause() {
+  const std::int64_t most = times_.most_interval;
+  if (state_ != kReady) return most;
+  return pause_ = std::max(pause_, std::clamp(interval_, std::min(times_.none, most), most));
 }
 
 WQXAuthServiceImpl::WQXAuthServiceImpl(Parts parts, Sync sync)
@@ -173,35 +190,31 @@ void WQXAuthServiceImpl::LogInNow(const Done& done) {
   std::unique_lock lock(mutex_);
   const SignIn sign_in = sign_in_;
   const auto reason = expired_reason_;
-  // An application without tokens is asked again and again. When it signs in, it has some by now, and its
-  // user isn't to wait until the next question is due. One that signs in at each error has to.
-  const std::int64_t now = DateTime::ElapsedMillis();
-  if (now - sign_ins_since_ > 2 * parts_.times.most_interval) {
-    sign_ins_since_ = now;
-    sign_ins_ = 0;
-  }
-  if (reason != 0 && ++sign_ins_ <= kPromptSignIns) throttle_.Allow(now);
+  if (reason != 0) throttle_.OnSignIn(DateTime::ElapsedMillis());
   lock.unlock();
   const bool again = login_enabled_;
   if (!again) SetLoginEnabled(true);
   if (reason != 0)
-    return Post(WQXThreadService::CB,
-                [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, done); });
+    return Post(WQXThreadService::CB, [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, done); });
   NotifyLocalLogin();
   if (!again) return CheckAuth(sign_in, done);
   // The link goes on by itself. A host that signs in whenever it is lost would take away its pauses.
   if (status_ == WQXConnectionStatus::CsAuthed) return void(done.Succeed());
-  Refuse("[auth]", done, kTooFrequent, "a sign-in is under way");
+  Refuse("[auth]", done, kTooFrequent, kUnderWay);
 }
 
 void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
   if (token.accessToken.empty()) return Refuse("[auth]", done, 55, "auth token is empty");
   std::unique_lock lock(mutex_);
   if (sign_in != sign_in_) return;
-  if (token.accessToken != token_.accessToken) refreshable_ = 0;  // not those of a refresh
+  if (token.accessToken != token_.accessToken) not_offered_until_ = not_refreshed_until_ = 0;
   token_ = token;
   expired_reason_ = 0;
   lock.unlock();
+  RegisterWith(sign_in, token, done);
+}
+
+void WQXAuthServiceImpl::RegisterWith(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
   parts_.side->OnNewTokens(token);
   Log(kInfo, "[auth]LoginWithToken, set access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
@@ -228,16 +241,15 @@ void WQXAuthServiceImpl::OnAuthChecked(SignIn sign_in, bool success, const Error
     done.Fail(WQXErrorHelper::ConvertToWQXErrorFromNolmError(&error));
     return;
   }
-  if (KeepTokens(sign_in)) done.Succeed();
+  if (OnTokensServed(sign_in)) done.Succeed();
 }
 
-// The service has taken them. False when that was in an earlier sign-in, or the user has left since.
-bool WQXAuthServiceImpl::KeepTokens(SignIn sign_in) {
+// The service has taken them, so the next start needs none from the application. False when that was in an
+// earlier sign-in, or the user has left since.
+bool WQXAuthServiceImpl::OnTokensServed(SignIn sign_in) {
   std::unique_lock lock(mutex_);
   if (!login_enabled_ || sign_in != sign_in_) return false;
   const WQXAuthToken token = token_;
-  // In the meantime the link may be lost, and another connection may have had the token refused.
-  if (status_ == WQXConnectionStatus::CsAuthed && !token.accessToken.empty()) expired_reason_ = 0;
   throttle_.OnServed();
   mismatches_ = 0;
   lock.unlock();
@@ -290,7 +302,7 @@ void WQXAuthServiceImpl::Forget(std::function<void()> then) {
     ++sign_in_;
     token_ = {};
     expired_reason_ = 1;
-    throttle_ = TokenThrottle(parts_.times);
+    throttle_.Reset();
     refreshing_ = asks_later_ = false;
   }
   is_local_login_ = false;
@@ -317,16 +329,20 @@ void WQXAuthServiceImpl::Kickout(const Done& done) {
 
 // ---- Tokens from the application ----
 
-void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done) {
+void WQXAuthServiceImpl::RequestToken(SignIn sign_in, const Done& done) {
   const std::string& uid = parts_.user.uid;
   std::unique_lock lock(mutex_);
   if (!login_enabled_ || sign_in != sign_in_) return;  // the user has left since
-  expired_reason_ = reason;                            // another sign-in asks, too
+  const auto reason = expired_reason_;
+  if (reason == 0) {  // others have come since
+    lock.unlock();
+    return void(done.Fail({0, kTooFrequent, kUnderWay}));
+  }
   const auto verdict = throttle_.Ask(DateTime::ElapsedMillis());
   lock.unlock();
   if (verdict == TokenThrottle::kRefuse) {
     Log(kWarning, "[auth]tokens were asked for too early, uid=", uid);
-    AskLater(sign_in, reason);
+    AskLater(sign_in);
     return Refuse("[auth]", done, kTooFrequent, "get token too frequently");
   }
   if (verdict == TokenThrottle::kAskAgain) {
@@ -334,7 +350,8 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
     Count("gettokenexpired");
   }
 
-  // The question is answered when the sign-in with these tokens is over.
+  // The question is answered when the sign-in with these tokens is over. Until then nobody knows whether they
+  // serve, and whoever lacks tokens meanwhile would have the application asked for others.
   const auto on_answer = [weak = weak_from_this(), sign_in] {
     const auto self = weak.lock();
     if (!self) return;
@@ -354,15 +371,13 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
   parts_.side->GetTokens(
       reason,
       nolm::base::Outcome<WQXError, WQXAuthToken>(
-          [weak = weak_from_this(), threads = parts_.threads, sign_in, login,
-           reason](const WQXAuthToken& token) {
+          [weak = weak_from_this(), threads = parts_.threads, sign_in, login](const WQXAuthToken& token) {
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
               self.LoginWithToken(sign_in, token, login);
-              if (token.accessToken.empty()) self.AskLater(sign_in, reason);
+              if (token.accessToken.empty()) self.AskLater(sign_in);
             });
           },
-          [weak = weak_from_this(), threads = parts_.threads, uid, login, sign_in,
-           reason](const WQXError& error) {
+          [weak = weak_from_this(), threads = parts_.threads, uid, login, sign_in](const WQXError& error) {
             const std::string& text = error.reason.empty() ? error.developerMessage : error.reason;
             Log(kError, "[auth]get token failed, code=", error.code, ",msg=", text, ",uid=", uid);
             threads->Post(WQXThreadService::BIZ, weak, [=](WQXAuthServiceImpl& self) {
@@ -374,9 +389,9 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
                 self.Count("gettokenfailed");
               } else {
                 std::lock_guard lock(self.mutex_);
-                self.throttle_ = TokenThrottle(self.parts_.times);
+                self.throttle_.Reset();
               }
-              self.AskLater(sign_in, reason);
+              self.AskLater(sign_in);
             });
           },
           {0, 53, "", "the request for tokens was dropped"}));
@@ -386,10 +401,8 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason 
 
 std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
   std::unique_lock lock(mutex_);
-  const std::string token = offered_token_ = token_.accessToken;
-  const std::int64_t stays = parts_.times.refused;
-  const bool refused =
-      !token.empty() && token == refused_token_ && DateTime::ElapsedMillis() - refused_time_ <= stays;
+  const std::string token = token_.accessToken;
+  const bool refused = !token.empty() && DateTime::ElapsedMillis() <= not_offered_until_;
   const bool later = refused && !std::exchange(registers_later_, true);
   lock.unlock();
   const bool none = token.empty() || refused;
@@ -402,81 +415,103 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
     }
     self.RegisterAgain();
   };
-  if (later) Post(WQXThreadService::TIMER, register_again, stays + 1);  // in case no other token comes
+  if (later)  // in case no other token comes
+    Post(WQXThreadService::TIMER, register_again, parts_.times.refused + 1);
   return none ? "" : token;
 }
 
-void WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
-                                                       const ErrorResult& error) {
-  const std::string& uid = parts_.user.uid;
+bool WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                                                       const ErrorResult& error, const std::string& tried) {
   std::unique_lock lock(mutex_);
+  if (tried != token_.accessToken) return !token_.accessToken.empty();
+  ReplaceTokens(std::move(lock), agent, error);
+  return false;
+}
+
+// The service refuses those in use, or there are none.
+void WQXAuthServiceImpl::ReplaceTokens(std::unique_lock<std::mutex> lock,
+                                       const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                                       const ErrorResult& error) {
+  const std::string& uid = parts_.user.uid;
   const SignIn sign_in = sign_in_;
-  if (!token_.accessToken.empty() && token_.accessToken != offered_token_) {
-    lock.unlock();
-    return RegisterAgain();  // the refused one was another, from before
-  }
   if (error.code == "4000008") {  // the token is somebody else's
     token_.accessToken.clear();
     expired_reason_ = 3;
     const bool ask = mismatches_++ < kMostMismatches;
     lock.unlock();
     Log(kError, "[auth]!!!uid&token not match, uid=", uid);
-    if (ask) OnTokenExpired(sign_in, 3);
+    if (ask) OnTokenExpired(sign_in);
     return;
   }
-  // Files that found no token ask for one, and may do so behind those who have just brought it.
-  using nolm::ryx::ErrorCode, nolm::ryx::ErrorCodeHelper;
-  if (error.code == ErrorCodeHelper::Code(ErrorCode::kNoAuthToken) && !token_.accessToken.empty()) return;
   const std::string refresh_token = token_.refreshToken;
   if (refresh_token.empty()) {
+    if (!token_.accessToken.empty()) expired_reason_ = 4;
     lock.unlock();
     Log(kWarning, "[auth]refresh_token is empty, uid=", uid);
-    return OnTokenExpired(sign_in, 4);
+    return OnTokenExpired(sign_in);
   }
   if (refreshing_) return;  // every connection asks when the tokens are too old
-  refused_token_ = token_.accessToken;
-  refused_time_ = DateTime::ElapsedMillis();
-  // Another refresh would bring the like, without end. The application is asked now and then.
-  const bool in_vain = refused_time_ < refreshable_;
-  if (!in_vain) refreshable_ = refused_time_ + parts_.times.refreshed;
-  refreshing_ = !in_vain;
-  lock.unlock();
-  if (in_vain) {
+  const std::int64_t now = DateTime::ElapsedMillis();
+  not_offered_until_ = now + parts_.times.refused;
+  refreshing_ = now >= not_refreshed_until_;
+  if (!refreshing_) {
+    expired_reason_ = 5;
+    lock.unlock();
     Log(kError, "[auth]the service refuses tokens that were just refreshed, uid=", uid);
-    return OnTokenExpired(sign_in, 5);
+    return OnTokenExpired(sign_in);
   }
+  not_refreshed_until_ = now + parts_.times.refreshed;
+  lock.unlock();
 
   Log(kInfo, "[auth]RefreshToken, refresh_token:", Digest(refresh_token), ",uid=", uid);
-  const auto answer = [weak = weak_from_this(), sign_in](const WQXAuthToken& token, auto take) {
+  const auto answer = [weak = weak_from_this(), sign_in](const WQXAuthToken& token,
+                                                         const ErrorResult& error) {
     const auto self = weak.lock();
     if (!self) return Log(kError, "[auth] code=50,reason=auth is null.");
-    {
-      std::lock_guard lock(self->mutex_);
-      if (sign_in == self->sign_in_) {
-        self->refreshing_ = false;  // a refusal from now on is one of the new tokens
-        if (!token.accessToken.empty()) self->token_ = token;
-      }
-    }
-    take(*self);
+    self->OnRefreshed(sign_in, token, error);
   };
   nolm::ryx::RefreshToken(
       agent, refresh_token,
-      [answer, sign_in](const nolm::ryx::OAuthModel& tokens) {
-        const WQXAuthToken token{tokens.access_token.value, tokens.refresh_token.value};
-        answer(token, [&](WQXAuthServiceImpl& self) {
-          const bool usable = !token.accessToken.empty();
-          Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
-              ", uid=", self.parts_.user.uid);
-          if (!usable) return self.DisconnectOnce(sign_in);
-          self.Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
-            self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
-          });
-        });
+      [answer](const nolm::ryx::OAuthModel& tokens) {
+        answer({tokens.access_token.value, tokens.refresh_token.value}, {});
       },
-      [answer, sign_in] { answer({}, [&](WQXAuthServiceImpl& self) { self.OnTokenExpired(sign_in, 6); }); },
-      [answer, sign_in](const ErrorResult& error) {
-        answer({}, [&](WQXAuthServiceImpl& self) { self.OnRefreshFailed(sign_in, error); });
-      });
+      [answer] {
+        answer({}, {401, "", "the refresh token is refused"});
+      },
+      [answer](const ErrorResult& error) { answer({}, error); });
+}
+
+void WQXAuthServiceImpl::OnRefreshed(SignIn sign_in, const WQXAuthToken& token, const ErrorResult& error) {
+  const std::string& uid = parts_.user.uid;
+  const bool usable = !token.accessToken.empty(), late = !error.local && error.status == 408;
+  const bool failed = error.status != 0 && !late;
+  {
+    std::lock_guard lock(mutex_);
+    if (sign_in != sign_in_) return;
+    refreshing_ = false;
+    if (usable) {  // at once: a refusal from now on may be one of these
+      token_ = token;
+      expired_reason_ = 0;
+      not_offered_until_ = 0;
+    } else if (failed) {
+      expired_reason_ = error.status == 401 ? 6 : 5;
+    }
+    // A service that has no time has brought nothing, so the next refresh isn't in vain. But only one: it may
+    // go on like this for hours, while the application has good tokens.
+    if (late && !was_late_) not_refreshed_until_ = 0;
+    was_late_ = late;
+  }
+  if (usable) {
+    Log(kInfo, "[auth]RefreshToken success, uid=", uid);
+    return Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
+      self.RegisterWith(sign_in, token, Done(nullptr, nullptr, {}));
+    });
+  }
+  if (failed || late)
+    Log(kError, "[auth]RefreshToken failed,uid=", uid, ",", Describe(error));
+  else
+    Log(kWarning, "[auth]RefreshToken access token is empty, uid=", uid);
+  failed ? OnTokenExpired(sign_in) : DisconnectOnce(sign_in);
 }
 
 void WQXAuthServiceImpl::RegisterAgain() {
@@ -484,34 +519,35 @@ void WQXAuthServiceImpl::RegisterAgain() {
   if (agent && login_enabled_) agent->TriggerAuth();
 }
 
+// The refresh has brought nothing. New connections may find a server that knows the tokens, or one that has
+// time to refresh them.
 void WQXAuthServiceImpl::DisconnectOnce(SignIn sign_in) {
-  // It was another server that has refused the token.
-  if (status_ == WQXConnectionStatus::CsAuthed) return AskLater(sign_in, 5);
+  // Who is in keeps his: it was the server of his files that has refused the tokens.
+  if (status_ == WQXConnectionStatus::CsAuthed) return AskLater(sign_in);
   if (const auto agent = this->agent()) agent->DisconnectOnce();
 }
 
-void WQXAuthServiceImpl::OnRefreshFailed(SignIn sign_in, const ErrorResult& error) {
-  Log(kError, "[auth]RefreshToken failed,uid=", parts_.user.uid, ",", Describe(error));
-  if (!error.local && error.status == 408) return DisconnectOnce(sign_in);
-  OnTokenExpired(sign_in, 5);
-}
-
-void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
+void WQXAuthServiceImpl::OnTokenExpired(SignIn sign_in) {
   Log(kWarning, "[auth]RefreshToken expired, uid=", parts_.user.uid);
   Post(
       WQXThreadService::CB,
-      [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, reason, Done(nullptr, nullptr, {})); },
+      [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, Done(nullptr, nullptr, {})); },
       parts_.times.ask);
 }
 
 // When it is too early for a question, or the application has no tokens at the moment: a user without them
 // would never come back.
-void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason) {
+void WQXAuthServiceImpl::AskLater(SignIn sign_in) {
   std::unique_lock lock(mutex_);
-  if (sign_in != sign_in_ || std::exchange(asks_later_, true)) return;
+  if (sign_in != sign_in_) return;
+  if (throttle_.IsWanted()) {
+    lock.unlock();
+    return OnTokenExpired(sign_in);
+  }
+  if (std::exchange(asks_later_, true)) return;
   const std::int64_t pause = throttle_.Pause();
   lock.unlock();
-  const auto ask = [sign_in, reason, pause](WQXAuthServiceImpl& self) {
+  const auto ask = [sign_in, pause](WQXAuthServiceImpl& self) {
     const bool is_in = self.status_ == WQXConnectionStatus::CsAuthed;  // then only files wait
     std::unique_lock lock(self.mutex_);
     if (sign_in != self.sign_in_) return;
@@ -520,7 +556,7 @@ void WQXAuthServiceImpl::AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reas
     // The service may have come to know the token. If it hasn't, its refusal leads to a question.
     const bool again = !self.token_.accessToken.empty() && (is_in || pause >= self.parts_.times.refused);
     lock.unlock();
-    again ? self.RegisterAgain() : self.OnTokenExpired(sign_in, reason);
+    again ? self.RegisterAgain() : self.OnTokenExpired(sign_in);
   };
   Post(WQXThreadService::TIMER, ask, pause);
 }
@@ -589,8 +625,12 @@ void WQXAuthServiceImpl::DidConnectionChanged(nolm::ryx::RyxConnectionStatus sta
   const auto now = static_cast<WQXConnectionStatus>(known ? static_cast<int>(status) - 1 : 0);
   Log(kInfo, "[auth]network status changed to:", now, ", uid=", parts_.user.uid);
   status_ = now;
+  if (now == WQXConnectionStatus::CsAuthed) {  // at once: the server of his files may refuse them next
+    std::lock_guard lock(mutex_);
+    if (!token_.accessToken.empty()) expired_reason_ = 0;
+  }
   Post(WQXThreadService::BIZ, [now, sign_in = sign_in()](WQXAuthServiceImpl& self) {
-    if (now == WQXConnectionStatus::CsAuthed && self.KeepTokens(sign_in)) {
+    if (now == WQXConnectionStatus::CsAuthed && self.OnTokensServed(sign_in)) {
       Log(kInfo, "[wqx]OnAuthSuccess, uid=", self.parts_.user.uid);
       if (self.sync_.run) self.sync_.run();
       self.NotifyLocalLogin();

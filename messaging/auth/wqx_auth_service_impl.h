@@ -21,7 +21,7 @@
 
 namespace tessmar::wqx {
 
-/// How often the application may be asked for tokens. In milliseconds.
+/// How often the application may be asked for tokens. All times are in milliseconds.
 class TokenThrottle {
  public:
   enum Verdict {
@@ -29,31 +29,35 @@ class TokenThrottle {
     kAskAgain,  // the last question has had no answer for long
     kRefuse,    // ask later: until then everything is refused
   };
-  explicit TokenThrottle(const SignInTimes& times)
-      : first_(times.ask_interval), most_(times.most_interval), none_(times.none), interval_(first_) {}
+  explicit TokenThrottle(const SignInTimes& times) : times_(times), interval_(times.ask_interval) {}
   Verdict Ask(std::int64_t now);
-  /// The next question may go out at once, unless one still waits for its answer.
-  void Allow(std::int64_t now) {
-    if (open_) return;
-    last_ = std::min(last_, now - interval_);
-    free_ = true;
-  }
-  void OnAnswer() {
-    free_ = true;
-    open_ = false;
-  }
+  /// Somebody without tokens signs in. The application has some by now, so the next question has no pause;
+  /// only an answer to the last one is waited for. One that signs in at each error has this five times a
+  /// minute.
+  void OnSignIn(std::int64_t now);
+  /// Such a question is still to be asked, and may be.
+  bool IsWanted() const { return wanted_ && state_ != kAsked; }
+  void OnAnswer() { state_ = kReady; }
   /// How long to wait with the next question when the last one has brought nothing. It grows until tokens
   /// have served.
-  std::int64_t Pause() {
-    if (!free_) return most_;
-    return pause_ = std::max(pause_, std::clamp(interval_, std::min(none_, most_), most_));
+  std::int64_t Pause();
+  void OnServed() {
+    pause_ = 0;
+    wanted_ = false;
   }
-  void OnServed() { pause_ = 0; }
+  /// The user has left, or nobody was there to be asked. The sign-ins still count.
+  void Reset() {
+    state_ = kReady;
+    last_ = pause_ = 0;
+  }
 
  private:
-  std::int64_t first_, most_, none_, interval_, last_ = 0, pause_ = 0;
-  bool free_ = true;
-  bool open_ = false;  // the last question
+  const SignInTimes times_;
+  enum { kReady, kAsked, kTooEarly } state_ = kReady;
+  std::int64_t interval_, last_ = 0, pause_ = 0;
+  bool wanted_ = false;
+  std::int64_t minute_ = 0;  // when it began
+  int sign_ins_ = 0;         // in it
 };
 
 /// From any thread; it works on the business thread. Events reach the user's side and the listeners on the
@@ -114,8 +118,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
 
   // The long link's questions and news, on its threads
   std::string TokenRequiredOnUserAgent() override;
-  void AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
-                                     const nolm::base::ErrorResult& error) override;
+  bool AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                                     const nolm::base::ErrorResult& error, const std::string& tried) override;
   std::map<std::string, std::string> GetRegHeaders() override;
   nolm::ryx::RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() override;
   void DidConnectionChanged(nolm::ryx::RyxConnectionStatus status) override;
@@ -140,21 +144,24 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   // On the business thread
   void LogInNow(const Done& done);
   void LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done);
+  void RegisterWith(SignIn sign_in, const WQXAuthToken& token, const Done& done);
   void CheckAuth(SignIn sign_in, const Done& done);
   void OnAuthChecked(SignIn sign_in, bool success, const nolm::base::ErrorResult& error, const Done& done);
-  bool KeepTokens(SignIn sign_in);
+  bool OnTokensServed(SignIn sign_in);
   void BeginLogout();
   void Forget(std::function<void()> then);
   void NotifyLocalLogin();
 
   // On the callback thread
-  void RequestToken(SignIn sign_in, WQXAuthTokenExpiredReason reason, const Done& done);
+  void RequestToken(SignIn sign_in, const Done& done);
 
-  void OnTokenExpired(SignIn sign_in, WQXAuthTokenExpiredReason reason);
-  void AskLater(SignIn sign_in, WQXAuthTokenExpiredReason reason);
+  void ReplaceTokens(std::unique_lock<std::mutex> lock, const std::shared_ptr<nolm::ryx::UserAgent>& agent,
+                     const nolm::base::ErrorResult& error);
+  void OnTokenExpired(SignIn sign_in);
+  void AskLater(SignIn sign_in);
   void RegisterAgain();
-  void DisconnectOnce(SignIn sign_in);  // the link then registers again
-  void OnRefreshFailed(SignIn sign_in, const nolm::base::ErrorResult& error);
+  void DisconnectOnce(SignIn sign_in);
+  void OnRefreshed(SignIn sign_in, const WQXAuthToken& token, const nolm::base::ErrorResult& error);
 
   const Parts parts_;
   const Sync sync_;
@@ -174,17 +181,16 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   mutable std::mutex mutex_;  // guards the rest
   SignIn sign_in_ = 1;
   WQXAuthToken token_;
-  WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while the tokens may serve
+  WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while these tokens may serve
   TokenThrottle throttle_;
-  std::int64_t sign_ins_since_ = 0;
-  int sign_ins_ = 0;              // that asked since then
-  int mismatches_ = 0;            // since the last registration
+  int mismatches_ = 0;  // since the last registration
+  /// Until when the tokens in use aren't offered to the service, which has refused them: any others may be at
+  /// once. And until when they aren't refreshed: only others than those of a refresh may be at once, or a
+  /// service that refuses fresh tokens would be asked for more without end.
+  std::int64_t not_offered_until_ = 0, not_refreshed_until_ = 0;
   bool refreshing_ = false;       // a refresh token may count only once
+  bool was_late_ = false;         // the service, with the last refresh
   bool asks_later_ = false;       // the application, again
-  std::int64_t refreshable_ = 0;  // from when on these tokens are
-  std::string offered_token_;     // to the service, last
-  std::string refused_token_;
-  std::int64_t refused_time_ = 0;
   bool registers_later_ = false;  // with the refused token, once it may be tried again
 };
 

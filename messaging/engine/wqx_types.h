@@ -33,6 +33,9 @@ enum class WQXLogLevel : std::int32_t { debug, info, warning, error, fatal };
 struct WQXAuthToken {
   std::string accessToken, refreshToken;
 };
+/// Why an application is asked for tokens: 1 there are none, 2 those that were kept are too old, 3 the access
+/// token is somebody else's. Or it was refused, and 4 there is no refresh token, 5 a refresh has brought none
+/// that serve, 6 the refresh token is refused, too.
 using WQXAuthTokenExpiredReason = std::int32_t;
 
 /// The answer to a request for tokens. The provider calls one of its operations once, on any thread.

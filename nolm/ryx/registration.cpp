@@ -81,15 +81,16 @@ void Registration::Send(const std::string& token, const std::shared_ptr<Subscrib
   const std::int64_t begin = DateTime::ElapsedMillis();
   connection_.SendOwnRequest(
       request, Setting::Get()->times.registration,
-      [this, begin, weak = connection_.weak_from_this()](const auto& request, const auto& response) {
+      [this, token, begin, weak = connection_.weak_from_this()](const auto& request, const auto& response) {
         const auto alive = weak.lock();
         if (!alive || request_ != request) return;
         request_ = nullptr;
-        OnAnswer(response, DateTime::ElapsedMillis() - begin);
+        OnAnswer(token, response, DateTime::ElapsedMillis() - begin);
       });
 }
 
-void Registration::OnAnswer(const std::shared_ptr<Response>& response, std::int64_t cost) {
+void Registration::OnAnswer(const std::string& token, const std::shared_ptr<Response>& response,
+                            std::int64_t cost) {
   const bool main = connection_.site_ == SiteType::MainSite;
   const std::string sid = response->GetHeaderValueByName("reg-sid");
   DeliveryRegModel model;
@@ -119,12 +120,13 @@ void Registration::OnAnswer(const std::shared_ptr<Response>& response, std::int6
   connection_.logger_.Warn(connection_.log_,
                            ", [subscribe] auto subscribe failed, err.info=", error.ToString());
   if (connection_.status_ == Authing && response->code != 418) connection_.SetStatus(Connected);
+  const bool refused = response->code == 401;  // then the connection waits for a new token
+  // There may be one by now, since another connection was refused first.
+  if (refused && connection_.delegate_ && connection_.context_->RequireToken(error, token) && !extras_)
+    return Subscribe(nullptr, true, nullptr);
   End(false, error);
-  if (response->code == 401) {  // the connection waits for a new token
-    if (connection_.delegate_) connection_.context_->RequireToken(error);
-  } else if (connection_.status_ >= Connected) {  // else it was lost, and the owner may have begun anew
-    connection_.Disconnect();
-  }
+  // A connection that was lost may have been begun anew by its owner.
+  if (!refused && connection_.status_ >= Connected) connection_.Disconnect();
 }
 
 void Registration::SetConnectionSid(const std::string& sid) {

@@ -31,7 +31,7 @@ class Registration {
 
  private:
   void Send(const std::string& token, const std::shared_ptr<SubscribeExternInfo>& extras);
-  void OnAnswer(const std::shared_ptr<Response>& response, std::int64_t cost);
+  void OnAnswer(const std::string& token, const std::shared_ptr<Response>& response, std::int64_t cost);
   void SetConnectionSid(const std::string& sid);
   void End(bool success, const base::ErrorResult& error);
 

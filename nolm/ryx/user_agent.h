@@ -56,8 +56,10 @@ class UserAgentDelegate {
  public:
   virtual ~UserAgentDelegate() = default;
   virtual std::string TokenRequiredOnUserAgent() = 0;
-  virtual void AsyncTokenRequiredOnUserAgent(const std::shared_ptr<UserAgent>& agent,
-                                             const base::ErrorResult& error) = 0;
+  /// The token `tried` was refused, or there was none. True when there is another by now, else the owner gets
+  /// one.
+  virtual bool AsyncTokenRequiredOnUserAgent(const std::shared_ptr<UserAgent>& agent,
+                                             const base::ErrorResult& error, const std::string& tried) = 0;
   virtual std::map<std::string, std::string> GetRegHeaders() = 0;
   virtual RpcRegModel GetRpcRegModelOnSessionForAutoSubscribe() = 0;
   virtual void DidConnectionChanged(RyxConnectionStatus status) = 0;

@@ -53,9 +53,9 @@ void UserContext::set_delegate(const std::shared_ptr<UserAgentDelegate>& delegat
 
 std::string UserContext::Token() const { return AskOwner("", &UserAgentDelegate::TokenRequiredOnUserAgent); }
 
-void UserContext::RequireToken(const base::ErrorResult& error) const {
-  if (const auto self = agent.lock())
-    AskOwner("", &UserAgentDelegate::AsyncTokenRequiredOnUserAgent, self, error);
+bool UserContext::RequireToken(const base::ErrorResult& error, const std::string& tried) const {
+  const auto self = agent.lock();
+  return self && AskOwner("", &UserAgentDelegate::AsyncTokenRequiredOnUserAgent, self, error, tried);
 }
 
 void UserContext::CallBack(EventLoop::Task callback) const {

@@ -39,8 +39,9 @@ class UserContext : public std::enable_shared_from_this<UserContext> {
     const auto owner = delegate().lock();
     return owner ? (*owner.*operation)(args...) : Answer();
   }
-  std::string Token() const;                                // the access token, empty while there is none
-  void RequireToken(const base::ErrorResult& error) const;  // has the owner get a new one
+  std::string Token() const;  // the access token, empty while there is none
+  /// Has the owner get another one than that. True when he has one already.
+  bool RequireToken(const base::ErrorResult& error, const std::string& tried = {}) const;
 
   /// Calls this on the callback loop, exactly once, and never before it returns itself: also when the agent
   /// has not started or its threads have ended.

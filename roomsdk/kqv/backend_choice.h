@@ -33,18 +33,18 @@ class Turns {
   /// Due whenever a user may have got further or been thrown back.
   Next Look(SignIn furthest, Clock::time_point now) {
     const SignIn before = std::exchange(furthest_, furthest);
-    const Clock::duration passed = now - std::exchange(last_look_, now);
+    const Clock::duration passed = now - std::exchange(last_look_, now), lasted = now - since_;
+    if (before != furthest) since_ = now;
     // Only time in which somebody tries uses up a turn, and nobody does while the process stands still. Who
     // signs out pauses it, since he may do so for the very reason that he doesn't get in.
     if (before == SignIn::kTries && !nolm::base::StoodStill(due_, now)) {
       turn_ += passed;
       in_vain_ += passed;
     }
-    signed_out_ = before == SignIn::kUnwanted ? signed_out_ + passed : Clock::duration();
-    in_ = before == SignIn::kIn ? in_ + passed : Clock::duration();
     was_in_ |= before == SignIn::kIn;
     // Somebody was in, and not thrown out at once, or nobody wants in any more: all begins anew.
-    if (10 * in_ >= options_.login_limit || signed_out_ >= options_.login_limit) {
+    if (before == SignIn::kIn ? 10 * lasted >= options_.login_limit
+                              : before == SignIn::kUnwanted && lasted >= options_.login_limit) {
       turn_ = in_vain_ = {};
       turns_ = 0;
       was_in_ = before == SignIn::kIn;
@@ -84,10 +84,9 @@ class Turns {
  private:
   const EngineOptions& options_;
   SignIn furthest_ = SignIn::kUnwanted;
+  Clock::time_point since_;             // when it became that
   Clock::time_point last_look_, due_;   // the next one, while somebody tries
   Clock::duration turn_{}, in_vain_{};  // for how long somebody has been trying: in this turn, and at all
-  Clock::duration in_{};                // somebody, without a break
-  Clock::duration signed_out_{};        // everybody, since the last who wanted in
   int turns_ = 0;                       // that are over since somebody began to try
   bool was_in_ = false;                 // somebody, over the road in use
   bool renewed_ = false;                // this turn

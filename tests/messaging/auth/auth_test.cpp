@@ -46,6 +46,26 @@ TEST(TokenThrottle, WaitsLongerUntilTokensHaveServed) {
   EXPECT_EQ(throttle.Pause(), 3000);
 }
 
+TEST(TokenThrottle, ASignInWaitsForTheLastAnswerAloneFiveTimesAMinute) {
+  TokenThrottle throttle{SignInTimes()};
+  std::int64_t now = 1'000'000;
+  ASSERT_EQ(throttle.Ask(now), TokenThrottle::kAsk);
+  for (int sign_in = 0; sign_in < 5; ++sign_in) {
+    throttle.OnSignIn(now);
+    EXPECT_EQ(throttle.Ask(now), TokenThrottle::kRefuse);
+    EXPECT_FALSE(throttle.IsWanted());
+    throttle.OnAnswer();
+    EXPECT_TRUE(throttle.IsWanted());
+    EXPECT_EQ(throttle.Ask(now), TokenThrottle::kAsk);
+  }
+  throttle.OnAnswer();
+  throttle.Reset();  // a sign-out brings no more
+  throttle.OnSignIn(now += 60000);
+  EXPECT_FALSE(throttle.IsWanted());
+  throttle.OnSignIn(now += 1);
+  EXPECT_TRUE(throttle.IsWanted());
+}
+
 TEST(Errors, OfTheLongLinkBecomePublicOnes) {
   const struct {
     const char* code;

@@ -47,6 +47,15 @@ struct MessagingBackend : testing::Test, LongLinkWorld {
     side.journal.With("status 4", 1);
   }
 
+  void Upload(BackendUser& user) {
+    const auto task = std::make_shared<nolm::ryx::FileUploadTask>();
+    task->biz_type = "im";
+    task->content = "hello";
+    static_cast<WQXManagerImpl&>(user).services()->link->GetUserAgent()->SendRequest(
+        task, nullptr, nullptr, [this](const nolm::ryx::FileUploadResult&) { journal.Add("photo"); },
+        nullptr);
+  }
+
   Journal journal;
   std::size_t starts = 0, ends = 0;
 };
@@ -121,18 +130,60 @@ TEST_F(MessagingBackend, ARefreshTokenIsUsedOnce) {
   const auto user = MakeUser(*engine, side);
   SignIn(*user, *side);
   const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
-  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {-1, "-5", ""});
+  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {-1, "-5", ""}, "");
   EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), "access") << "that one came before the question";
   service.SetTokens("u", "access", "refresh");
   service.Disturb("/r/OAuthI/refreshToken", room_service::Reply::kHold);
   for (int connection = 0; connection < 4; ++connection)
-    services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""});
+    services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""},
+                                                  "access");
   service.WaitFor("/r/OAuthI/refreshToken");
   EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), "");  // not the refused one
   service.ReleaseReplies();
   while (services->auth->TokenRequiredOnUserAgent().empty()) std::this_thread::yield();
+  const auto late = [&] {
+    return services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""},
+                                                         "access");
+  };
+  EXPECT_TRUE(late()) << "there is another by now";
   EXPECT_EQ(services->auth->TokenRequiredOnUserAgent(), service.access_token("u"));
   EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 1u);
+  End(engine);
+}
+
+TEST_F(MessagingBackend, PhotosArriveWhileTheirTokenExpires) {
+  times.ask = times.ask_interval = 0;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  service.SetTokens("u", "newer", "refresh");
+  service.Disturb("/reg", room_service::Reply::kHold);
+  for (int photo = 0; photo < 3; ++photo) Upload(*user);
+  journal.With("photo", 1);
+  service.ReleaseReplies();  // a refusal of the old token
+  journal.With("photo", 3);
+  EXPECT_EQ(side->journal.With("token?"), Lines{"token? 1"});
+  EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), 1u);
+  End(engine);
+}
+
+TEST_F(MessagingBackend, ARefreshForWhichTheServiceHadNoTimeIsTriedOnceMore) {
+  times.ask = times.none = 20;
+  times.ask_interval = times.refused = 0;
+  const auto engine = StartEngine();
+  for (const int late : {1, 2}) {
+    const std::string uid = Concat("user-", late);
+    const auto side = std::make_shared<Side>();
+    side->give = [=](auto reason, auto reply) { reply.Succeed({reason == 1 ? "access" : "newer", uid}); };
+    const auto user = MakeUser(*engine, side, uid);
+    SignIn(*user, *side);
+    service.SetTokens(uid, "newer", uid);
+    service.SetAnswer("/r/OAuthI/refreshToken", {"\x80", 408}, late);
+    Upload(*user);
+    journal.With("photo", late);
+    EXPECT_EQ(side->journal.With("token?"), late == 1 ? Lines{"token? 1"} : (Lines{"token? 1", "token? 5"}));
+  }
   End(engine);
 }
 
@@ -200,11 +251,7 @@ TEST_F(MessagingBackend, FilesWaitForTheirServerWhileTheUserIsIn) {
     const std::size_t sent = service.Received("/r/FileUpload/pre").size();
     if (uid != "u") service.SetAnswer("/r/OAuthI/refreshToken", {"\x80"});
     service.RefuseRegistrations(401, "40100", 4);
-    const auto task = std::make_shared<nolm::ryx::FileUploadTask>();
-    task->biz_type = "im";
-    task->content = "hello";
-    std::static_pointer_cast<WQXManagerImpl>(user)->services()->link->GetUserAgent()->SendRequest(
-        task, nullptr, nullptr, nullptr, nullptr);
+    Upload(*user);
     service.WaitFor("/r/FileUpload/pre", sent + 1);
     EXPECT_EQ(service.Received("/r/OAuthI/refreshToken").size(), refreshed + 1);
     EXPECT_TRUE(side->journal.With("status 0").empty());
@@ -306,6 +353,25 @@ TEST_F(MessagingBackend, WhoSignsInWithTokensDoesNotWaitForTheNextQuestion) {
   user->Login();                      // too early
   side->journal.With("no token", 3);
   SignIn(*user, *side);
+  End(engine);
+}
+
+// The application's server is still looking for tokens when somebody types his password.
+TEST_F(MessagingBackend, WhoSignsInBeforeTheLastAnswerWaitsForThatAlone) {
+  times.ask = 0;
+  times.none = times.most_interval = 1'000'000;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  std::promise<nolm::base::Outcome<WQXError, WQXAuthToken>> question;
+  side->give = [&, asked = false](auto, auto reply) mutable {
+    std::exchange(asked, true) ? void(reply.Succeed({"access", ""})) : question.set_value(reply);
+  };
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  const auto reply = question.get_future().get();
+  user->Login();
+  reply.Fail({.code = 7});
+  side->journal.With("status 4", 1);
   End(engine);
 }
 
@@ -487,7 +553,7 @@ TEST_F(MessagingBackend, NewsOfTheLinkThatComeAfterTheLogoutSignNobodyIn) {
   user->Logout(Note(journal, "logged out"));
   journal.With("logged out", 1);
   const auto services = std::static_pointer_cast<WQXManagerImpl>(user)->services();
-  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""});
+  services->auth->AsyncTokenRequiredOnUserAgent(services->link->GetUserAgent(), {401, "40100", ""}, "access");
   services->auth->DidConnectionChanged(nolm::ryx::RyxConnectionStatus::Authed);
   side->journal.With("status 4", 2);
   EXPECT_FALSE(user->IsLocalLogin());

@@ -19,9 +19,11 @@ class Owner : public UserAgentDelegate {
     act("token");
     return token;
   }
-  void AsyncTokenRequiredOnUserAgent(const std::shared_ptr<UserAgent>&,
-                                     const base::ErrorResult& error) override {
+  bool AsyncTokenRequiredOnUserAgent(const std::shared_ptr<UserAgent>&, const base::ErrorResult& error,
+                                     const std::string& tried) override {
+    if (tried != token && !tried.empty()) return true;
     Note("new token for " + std::to_string(error.status));
+    return false;
   }
   std::map<std::string, std::string> GetRegHeaders() override {
     act("headers");

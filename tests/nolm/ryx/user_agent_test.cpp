@@ -109,6 +109,24 @@ TEST_F(UserAgentTest, EveryAnswerToARegistrationHasItsResult) {
   }
 }
 
+// It was refused on another connection first, and the owner has exchanged it.
+TEST_F(UserAgentTest, ARegistrationWithAnOldTokenGoesOnWithTheNewOne) {
+  server.handler = [](const auto& link, const auto& frame) {
+    const auto& request = static_cast<const Request&>(*frame);
+    if (request.GetHeaderValueByName("token") != "token-1") return FakeServer::Answer(link, frame);
+    link->Reply(request, 401);
+  };
+  owner->act = [this](const std::string& what) {
+    if (what.starts_with("status 4")) owner->token = "token-2";
+  };
+  Start(false);
+  std::promise<bool> registered;
+  agent->CheckAuth([&](bool success, const ErrorResult&) { registered.set_value(success); });
+  EXPECT_TRUE(registered.get_future().get());
+  EXPECT_EQ(owner->heard(),
+            "status 2; status 3; status 4; status 3; status 4; session session-1; status 5; ");
+}
+
 TEST_F(UserAgentTest, AfterALossOnlyWhatMayIsSentAgain) {
   std::atomic<int> links = 0;
   server.handler = [&](const auto& link, const auto& frame) {
