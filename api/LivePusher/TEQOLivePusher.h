@@ -51,7 +51,8 @@ struct HALVERN_API TEQOLivePusherOptions {
   TEQOLivePusherLiveBusinessOptions businessOptions;
   TEQOLivePusherMediaStreamingOptions mediaStreamingOptions;
 
-  /// A live that begins now and takes an hour.
+  /// A live that begins now and takes an hour. Its title and introduction are for a new one: take them out
+  /// for one that goes on, or `updateLiveBusinessOptions` writes them there.
   static TEQOLivePusherOptions defaultOptions();
 };
 

@@ -150,18 +150,21 @@ void TEQOLivePusher::updateLiveBusinessOptions(
     OnFailure onFailure) {
   TEQOLogDebug("TEQOLivePusher::updateLiveBusinessOptions.");
   if (!options) return halvern::Later(std::move(onFailure), std::string("Invalid input option."));
-  TEQOLivePusherOptions changed = options_();
-  TEQOLivePusherLiveBusinessOptions& about = changed.businessOptions;
-  for (const auto field :
-       {&TEQOLivePusherLiveBusinessOptions::liveTitle, &TEQOLivePusherLiveBusinessOptions::liveCoverUrl,
-        &TEQOLivePusherLiveBusinessOptions::extension, &TEQOLivePusherLiveBusinessOptions::liveIntroduction})
-    if ((*options).*field) about.*field = (*options).*field;
-  options_ = changed;
+  TEQOLivePusherLiveBusinessOptions about;
+  options_.Change([&](TEQOLivePusherOptions& all) {
+    for (const auto field :
+         {&TEQOLivePusherLiveBusinessOptions::liveTitle, &TEQOLivePusherLiveBusinessOptions::liveCoverUrl,
+          &TEQOLivePusherLiveBusinessOptions::extension,
+          &TEQOLivePusherLiveBusinessOptions::liveIntroduction})
+      if ((*options).*field) all.businessOptions.*field = (*options).*field;
+    texts_ = about = all.businessOptions;
+  });
 
+  const std::string id = room_->liveID();
   // The service takes all four texts at once. Those that nobody has named here are as it has them, and the
-  // host may change others while it is asked.
-  const auto update = [=, this, self = shared_from_this(), id = room_->liveID()](const Live& live) {
-    const TEQOLivePusherLiveBusinessOptions named = options_().businessOptions;
+  // host may update others while it is asked. Options that he sets meanwhile are for what comes next.
+  const auto update = [=, this, self = shared_from_this()](const Live& live) {
+    const TEQOLivePusherLiveBusinessOptions named = texts_();
     CallModule<LiveModule>(room_->user, &LiveRpcInterface::UpdateLive,
                            {.uuid = id,
                             .title = named.liveTitle.value_or(live.title),
@@ -172,7 +175,7 @@ void TEQOLivePusher::updateLiveBusinessOptions(
   };
   if (about.liveTitle && about.liveIntroduction && about.liveCoverUrl && about.extension) return update({});
   CallModule<LiveModule>(
-      room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
+      room_->user, &LiveRpcInterface::GetLiveDetail, {id},
       [update](const GetLiveDetailRsp& rsp) { update(rsp.live); }, onFailure);
 }
 

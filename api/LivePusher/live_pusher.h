@@ -47,6 +47,7 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   void Fail(std::int32_t code, const std::string& message);
 
   TEQOAtomic<TEQOLivePusherOptions> options_;
+  TEQOAtomic<TEQOLivePusherLiveBusinessOptions> texts_;  // of the last update
   TEQOAtomic<std::shared_ptr<platform::Object>> pusherView_;
   std::atomic<std::int64_t> contentMode_ = 0;
   /// Counts the host's starts and stops. Answers to a start lead to a stream only while it is the last.

@@ -20,6 +20,12 @@ class TEQOAtomic {
     std::swap(value_, value);
     return value;  // the old one, which so dies after the lock is given back
   }
+  /// For parts of it, which others may change at the same time. `change` calls nobody.
+  template <class Function>
+  void Change(const Function& change) {
+    const std::lock_guard lock(mutex_);
+    change(value_);
+  }
   /// Sets it if it is still `before`. Answers what it is then.
   T Replace(const T& before, T value) {
     const std::lock_guard lock(mutex_);

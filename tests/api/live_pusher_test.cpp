@@ -250,6 +250,17 @@ TEST_F(LiveTextsTest, KeepsWhatNobodyChanges) {
   EXPECT_EQ(Texts(), (Lines{"New", "New I", "New C", "New E"}));
 }
 
+// An answer may take a while, and the host goes on meanwhile.
+TEST_F(LiveTextsTest, ReachTheServiceWhateverOptionsTheNextPreviewHas) {
+  service.Disturb(kGetLive, room_service::Reply::kHold, 1);
+  Change(title);
+  service.WaitFor(kGetLive);
+  pusher->startLocalPreviewWithOptions(TEQOLivePusherOptions::defaultOptions());
+  service.ReleaseReplies();
+  anchor->events.With("changed", 1);
+  EXPECT_EQ(Texts().front(), "New");
+}
+
 TEST_F(LivePusherTest, IsForTheOwnerAndEndsWithTheVisit) {
   pusher->startLiveStreaming();
   engine.calls.With("startLiveStreaming", 1);
