@@ -12,6 +12,7 @@
 #include "api/Utilities/TEQOEnvironments.h"
 #include "api/Utilities/TEQOLog.h"
 #include "api/Utilities/module_call.h"
+#include "nolm/base/file.h"
 #include "nolm/base/thread.h"
 #include "nolm/ryx/network_service.h"
 #include "platform/network.h"
@@ -165,10 +166,21 @@ class TEQORoomEngine::Impl::User final : public wqx::WQXAuthListener {
   std::atomic<std::uint32_t> reported_ = 0;  // a bit for each status that telemetry has heard since he was in
 };
 
+/// Makes the folder, also anew if someone has cleaned up since. Each environment has its own: a user's tokens
+/// are for its servers only, and so is what tells how far he has come in a topic.
+static std::string MakeDataFolder() {
+  auto& environments = TEQOEnvironments::shareInstance();
+  std::string path = environments.dataPath();
+  if (path.empty() || !environments.usePrereleaseEnvironment()) return path;
+  path += "/prerelease";
+  nolm::base::Folder(path, true);
+  return path;
+}
+
 void TEQORoomEngine::Impl::Configure(KQVEngine& engine, const TEQORoomEngineConfig& config) {
   auto& environments = TEQOEnvironments::shareInstance();
   const auto settings = engine.GetSettingService();
-  settings->SetDataPath(environments.dataPath());
+  settings->SetDataPath(MakeDataFolder());
   settings->SetAppKey(config.appKey);
   settings->SetEnvType(environments.usePrereleaseEnvironment() ? wqx::WQXEnvType::pre_release
                                                                : wqx::WQXEnvType::online);
@@ -319,7 +331,7 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
   if (logined) return Send(TEQORoomEngineEventLoggedIn);
   const auto engine = KQVEngine::GetKQVEngine();
   if (!engine) return Fail(TEQORoomEngineErrorFailedToLogin, "The engine is not started.");
-  TEQOEnvironments::shareInstance().dataPath();  // makes the folder anew, if someone has cleaned up since
+  MakeDataFolder();
 
   const auto self = shared_from_this();
   engine->CreateKQVManager(

@@ -12,7 +12,8 @@ class HALVERN_API TEQOEnvironments {
 
   /// Takes the pre-release servers: in HalvernDeployment these are `prerelease_discovery_host`,
   /// `prerelease_link_host` and `prerelease_longlink_address`, with the second of the `signing_secrets`.
-  /// While none of them is named, nobody gets in. All else in it counts for both environments.
+  /// While none of them is named, nobody gets in. All else in it counts for both environments. What outlasts
+  /// the process lies in "prerelease" in the data path then.
   ///
   /// This and the data path take effect at the next start of the engine.
   void setUsePrereleaseEnvironment(bool use) { prerelease_ = use; }

@@ -177,6 +177,28 @@ TEST_F(Fallback, ThePreReleaseEnvironmentHasServersOfItsOwn) {
   environments.setUsePrereleaseEnvironment(false);
 }
 
+// Each environment counts its messages by itself.
+TEST_F(Fallback, AVisitToThePreReleaseEnvironmentCostsAndDoublesNoMessage) {
+  room_service::LongLinkService prerelease(&service);
+  SetDeployment({.longlink_address = long_link.address(),
+                 .prerelease_longlink_address = prerelease.address(),
+                 .roots = {service.ca()}});
+  const auto visitor = std::make_shared<Visitor>();
+  std::shared_ptr<TEQORoomChannelProtocol> channel;
+  for (const int visit : {0, 1, 2}) {
+    TEQOEnvironments::shareInstance().setUsePrereleaseEnvironment(visit == 1);
+    Start();
+    Login("alice");
+    if (!channel) channel = Enter(visitor);
+    for (int n = 0; n < (visit == 1 ? 1 : 3); ++n) Say("bob", Concat("comment ", visit, n));
+    visitor->events.With(Concat("comment ", visit, visit == 1 ? 0 : 2), 1);
+    engine.release();
+    host->events.Clear();
+  }
+  EXPECT_EQ(visitor->events.With("comment ").size(), 7u);
+  EXPECT_EQ(host->requests, 2);  // the tokens of one are no use to the other
+}
+
 // The old connection stays as it is: nobody tells the device that it leads nowhere any more.
 TEST_F(Fallback, FollowsTheDeviceToAnotherNetwork) {
   service.SetDiscoveryAnswer({only_long_link});

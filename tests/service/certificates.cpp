@@ -4,6 +4,9 @@
 #include <openssl/x509v3.h>
 
 #include <atomic>
+#include <random>
+
+#include "nolm/base/text.h"
 
 namespace room_service {
 namespace {
@@ -47,7 +50,9 @@ std::string Identity::Pem() const {
 }
 
 Identity MakeRoot() {
-  Identity root = Make("Loopback root", nullptr, -kDay, kDay);
+  // Whoever trusts the roots of two services finds the right one by its name.
+  const std::string name = nolm::base::Concat("Loopback root ", std::random_device()());
+  Identity root = Make(name.c_str(), nullptr, -kDay, kDay);
   Extend(root.certificate.get(), NID_basic_constraints, "critical,CA:TRUE");
   X509_sign(root.certificate.get(), root.key.get(), EVP_sha256());
   return root;
