@@ -26,8 +26,8 @@ struct Deployment {
   /// The name, or "*.domain", that long-link servers prove to be when they are listed by address. Without it
   /// their certificates must hold the address.
   std::string tls_verify_host{};
-  /// Every environment but "online" has these and `prerelease_longlink_address` in place of `discovery_host`,
-  /// `link_host` and `longlink_address`. The ports are the same.
+  /// The room engine takes these and `prerelease_longlink_address` for every environment but "online", in
+  /// place of `discovery_host`, `link_host` and `longlink_address`. The ports are the same.
   std::string prerelease_discovery_host = "discovery-pre.halvern.invalid";
   std::string prerelease_link_host = "link-pre.halvern.invalid";
 };
