@@ -42,7 +42,6 @@ using zunaloop::Log;
 constexpr int kMostMismatches = 3;  // about which the application is asked
 constexpr int kPromptSignIns = 5;   // in a minute
 constexpr int kTooFrequent = 54;
-constexpr const char* kUnderWay = "a sign-in is under way";
 
 std::string Describe(const ErrorResult& error) {
   return nolm::base::Concat("status=", error.status, ",code=", error.code, ",reason=", error.reason,
@@ -197,24 +196,26 @@ void WQXAuthServiceImpl::LogInNow(const Done& done) {
   if (reason != 0)
     return Post(WQXThreadService::CB, [=](WQXAuthServiceImpl& self) { self.RequestToken(sign_in, done); });
   NotifyLocalLogin();
-  if (!again) return CheckAuth(sign_in, done);
-  // The link goes on by itself. A host that signs in whenever it is lost would take away its pauses.
-  if (status_ == WQXConnectionStatus::CsAuthed) return void(done.Succeed());
-  Refuse("[auth]", done, kTooFrequent, kUnderWay);
+  again ? JoinSignIn(done) : CheckAuth(sign_in, done);
+}
+
+// The link goes on by itself. A host that signs in whenever it is lost would take away its pauses.
+void WQXAuthServiceImpl::JoinSignIn(const Done& done) const {
+  if (status_ == WQXConnectionStatus::CsAuthed)
+    done.Succeed();
+  else
+    done.Fail({0, kTooFrequent, "a sign-in is under way"});
 }
 
 void WQXAuthServiceImpl::LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
   if (token.accessToken.empty()) return Refuse("[auth]", done, 55, "auth token is empty");
   std::unique_lock lock(mutex_);
   if (sign_in != sign_in_) return;
+  // Those of a refresh are in use already.
   if (token.accessToken != token_.accessToken) not_offered_until_ = not_refreshed_until_ = 0;
   token_ = token;
   expired_reason_ = 0;
   lock.unlock();
-  RegisterWith(sign_in, token, done);
-}
-
-void WQXAuthServiceImpl::RegisterWith(SignIn sign_in, const WQXAuthToken& token, const Done& done) {
   parts_.side->OnNewTokens(token);
   Log(kInfo, "[auth]LoginWithToken, set access token:", Digest(token.accessToken),
       ",refresh token:", Digest(token.refreshToken), ",uid=", parts_.user.uid);
@@ -336,7 +337,7 @@ void WQXAuthServiceImpl::RequestToken(SignIn sign_in, const Done& done) {
   const auto reason = expired_reason_;
   if (reason == 0) {  // others have come since
     lock.unlock();
-    return void(done.Fail({0, kTooFrequent, kUnderWay}));
+    return JoinSignIn(done);
   }
   const auto verdict = throttle_.Ask(DateTime::ElapsedMillis());
   lock.unlock();
@@ -422,17 +423,9 @@ std::string WQXAuthServiceImpl::TokenRequiredOnUserAgent() {
 
 bool WQXAuthServiceImpl::AsyncTokenRequiredOnUserAgent(const std::shared_ptr<nolm::ryx::UserAgent>& agent,
                                                        const ErrorResult& error, const std::string& tried) {
+  const std::string& uid = parts_.user.uid;
   std::unique_lock lock(mutex_);
   if (tried != token_.accessToken) return !token_.accessToken.empty();
-  ReplaceTokens(std::move(lock), agent, error);
-  return false;
-}
-
-// The service refuses those in use, or there are none.
-void WQXAuthServiceImpl::ReplaceTokens(std::unique_lock<std::mutex> lock,
-                                       const std::shared_ptr<nolm::ryx::UserAgent>& agent,
-                                       const ErrorResult& error) {
-  const std::string& uid = parts_.user.uid;
   const SignIn sign_in = sign_in_;
   if (error.code == "4000008") {  // the token is somebody else's
     token_.accessToken.clear();
@@ -441,76 +434,74 @@ void WQXAuthServiceImpl::ReplaceTokens(std::unique_lock<std::mutex> lock,
     lock.unlock();
     Log(kError, "[auth]!!!uid&token not match, uid=", uid);
     if (ask) OnTokenExpired(sign_in);
-    return;
+    return false;
   }
   const std::string refresh_token = token_.refreshToken;
   if (refresh_token.empty()) {
-    if (!token_.accessToken.empty()) expired_reason_ = 4;
+    if (expired_reason_ == 0) expired_reason_ = 4;
     lock.unlock();
     Log(kWarning, "[auth]refresh_token is empty, uid=", uid);
-    return OnTokenExpired(sign_in);
+    OnTokenExpired(sign_in);
+    return false;
   }
-  if (refreshing_) return;  // every connection asks when the tokens are too old
+  if (refreshing_) return false;  // every connection asks when the tokens are too old
   const std::int64_t now = DateTime::ElapsedMillis();
   not_offered_until_ = now + parts_.times.refused;
-  refreshing_ = now >= not_refreshed_until_;
-  if (!refreshing_) {
+  if (now < not_refreshed_until_) {
     expired_reason_ = 5;
     lock.unlock();
     Log(kError, "[auth]the service refuses tokens that were just refreshed, uid=", uid);
-    return OnTokenExpired(sign_in);
+    OnTokenExpired(sign_in);
+    return false;
   }
   not_refreshed_until_ = now + parts_.times.refreshed;
+  refreshing_ = true;
   lock.unlock();
 
   Log(kInfo, "[auth]RefreshToken, refresh_token:", Digest(refresh_token), ",uid=", uid);
-  const auto answer = [weak = weak_from_this(), sign_in](const WQXAuthToken& token,
-                                                         const ErrorResult& error) {
+  const auto end = [weak = weak_from_this(), sign_in](const WQXAuthToken& token, const ErrorResult& error) {
     const auto self = weak.lock();
     if (!self) return Log(kError, "[auth] code=50,reason=auth is null.");
-    self->OnRefreshed(sign_in, token, error);
+    self->OnRefreshEnd(sign_in, token, error);
   };
   nolm::ryx::RefreshToken(
       agent, refresh_token,
-      [answer](const nolm::ryx::OAuthModel& tokens) {
-        answer({tokens.access_token.value, tokens.refresh_token.value}, {});
+      [end, uid](const nolm::ryx::OAuthModel& tokens) {
+        const bool usable = !tokens.access_token.value.empty();
+        Log(usable ? kInfo : kWarning, "[auth]RefreshToken ", usable ? "success" : "access token is empty",
+            ", uid=", uid);
+        end({tokens.access_token.value, tokens.refresh_token.value}, {});
       },
-      [answer] {
-        answer({}, {401, "", "the refresh token is refused"});
+      [end] {
+        end({}, {401, "", ""});
       },
-      [answer](const ErrorResult& error) { answer({}, error); });
+      [end, uid](const ErrorResult& error) {
+        Log(kError, "[auth]RefreshToken failed,uid=", uid, ",", Describe(error));
+        end({}, error);
+      });
+  return false;
 }
 
-void WQXAuthServiceImpl::OnRefreshed(SignIn sign_in, const WQXAuthToken& token, const ErrorResult& error) {
-  const std::string& uid = parts_.user.uid;
-  const bool usable = !token.accessToken.empty(), late = !error.local && error.status == 408;
-  const bool failed = error.status != 0 && !late;
-  {
-    std::lock_guard lock(mutex_);
-    if (sign_in != sign_in_) return;
-    refreshing_ = false;
-    if (usable) {  // at once: a refusal from now on may be one of these
-      token_ = token;
-      expired_reason_ = 0;
-      not_offered_until_ = 0;
-    } else if (failed) {
-      expired_reason_ = error.status == 401 ? 6 : 5;
-    }
-    // A service that has no time has brought nothing, so the next refresh isn't in vain. But only one: it may
-    // go on like this for hours, while the application has good tokens.
-    if (late && !was_late_) not_refreshed_until_ = 0;
-    was_late_ = late;
+void WQXAuthServiceImpl::OnRefreshEnd(SignIn sign_in, const WQXAuthToken& token, const ErrorResult& error) {
+  const bool usable = !token.accessToken.empty(), late = error.status == 408 && !error.local;
+  std::unique_lock lock(mutex_);
+  if (sign_in != sign_in_) return;
+  refreshing_ = false;
+  // A service without the time for it has brought nothing, so the next refresh isn't in vain. But only one:
+  // it may go on like this for hours, while the application has good tokens.
+  const bool once_more = !std::exchange(was_late_, late) && late;
+  const bool failed = error.status != 0 && !once_more;
+  if (once_more) not_refreshed_until_ = 0;
+  if (failed) expired_reason_ = error.status == 401 ? 6 : 5;
+  if (usable) {  // from now on a refusal may be theirs
+    token_ = token;
+    not_offered_until_ = 0;
   }
-  if (usable) {
-    Log(kInfo, "[auth]RefreshToken success, uid=", uid);
+  lock.unlock();
+  if (usable)
     return Post(WQXThreadService::BIZ, [=](WQXAuthServiceImpl& self) {
-      self.RegisterWith(sign_in, token, Done(nullptr, nullptr, {}));
+      self.LoginWithToken(sign_in, token, Done(nullptr, nullptr, {}));
     });
-  }
-  if (failed || late)
-    Log(kError, "[auth]RefreshToken failed,uid=", uid, ",", Describe(error));
-  else
-    Log(kWarning, "[auth]RefreshToken access token is empty, uid=", uid);
   failed ? OnTokenExpired(sign_in) : DisconnectOnce(sign_in);
 }
 

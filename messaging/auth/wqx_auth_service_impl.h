@@ -21,7 +21,7 @@
 
 namespace tessmar::wqx {
 
-/// How often the application may be asked for tokens. All times are in milliseconds.
+/// How often the application may be asked for tokens. In milliseconds.
 class TokenThrottle {
  public:
   enum Verdict {
@@ -31,12 +31,10 @@ class TokenThrottle {
   };
   explicit TokenThrottle(const SignInTimes& times) : times_(times), interval_(times.ask_interval) {}
   Verdict Ask(std::int64_t now);
-  /// Somebody without tokens signs in. The application has some by now, so the next question has no pause;
-  /// only an answer to the last one is waited for. One that signs in at each error has this five times a
-  /// minute.
+  /// Somebody without tokens signs in, so the application has some by now. The next question only waits for
+  /// the answer to the last one: five times a minute, since some sign in at each error.
   void OnSignIn(std::int64_t now);
-  /// Such a question is still to be asked, and may be.
-  bool IsWanted() const { return wanted_ && state_ != kAsked; }
+  bool IsWanted() const { return wanted_ && state_ != kAsked; }  // whether that one may go out now
   void OnAnswer() { state_ = kReady; }
   /// How long to wait with the next question when the last one has brought nothing. It grows until tokens
   /// have served.
@@ -45,7 +43,7 @@ class TokenThrottle {
     pause_ = 0;
     wanted_ = false;
   }
-  /// The user has left, or nobody was there to be asked. The sign-ins still count.
+  /// The user has left, or nobody could be asked. The sign-ins still count.
   void Reset() {
     state_ = kReady;
     last_ = pause_ = 0;
@@ -53,9 +51,9 @@ class TokenThrottle {
 
  private:
   const SignInTimes times_;
-  enum { kReady, kAsked, kTooEarly } state_ = kReady;
+  enum { kReady, kAsked, kTooEarly } state_ = kReady;  // the last question; long ago means ready
   std::int64_t interval_, last_ = 0, pause_ = 0;
-  bool wanted_ = false;
+  bool wanted_ = false;      // the next one, by a sign-in
   std::int64_t minute_ = 0;  // when it began
   int sign_ins_ = 0;         // in it
 };
@@ -144,7 +142,6 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   // On the business thread
   void LogInNow(const Done& done);
   void LoginWithToken(SignIn sign_in, const WQXAuthToken& token, const Done& done);
-  void RegisterWith(SignIn sign_in, const WQXAuthToken& token, const Done& done);
   void CheckAuth(SignIn sign_in, const Done& done);
   void OnAuthChecked(SignIn sign_in, bool success, const nolm::base::ErrorResult& error, const Done& done);
   bool OnTokensServed(SignIn sign_in);
@@ -155,13 +152,12 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   // On the callback thread
   void RequestToken(SignIn sign_in, const Done& done);
 
-  void ReplaceTokens(std::unique_lock<std::mutex> lock, const std::shared_ptr<nolm::ryx::UserAgent>& agent,
-                     const nolm::base::ErrorResult& error);
+  void JoinSignIn(const Done& done) const;
   void OnTokenExpired(SignIn sign_in);
   void AskLater(SignIn sign_in);
   void RegisterAgain();
   void DisconnectOnce(SignIn sign_in);
-  void OnRefreshed(SignIn sign_in, const WQXAuthToken& token, const nolm::base::ErrorResult& error);
+  void OnRefreshEnd(SignIn sign_in, const WQXAuthToken& token, const nolm::base::ErrorResult& error);
 
   const Parts parts_;
   const Sync sync_;
@@ -184,9 +180,8 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   WQXAuthTokenExpiredReason expired_reason_ = 1;  // 0 while these tokens may serve
   TokenThrottle throttle_;
   int mismatches_ = 0;  // since the last registration
-  /// Until when the tokens in use aren't offered to the service, which has refused them: any others may be at
-  /// once. And until when they aren't refreshed: only others than those of a refresh may be at once, or a
-  /// service that refuses fresh tokens would be asked for more without end.
+  // Of these tokens. The first ends with any others. The second goes on with those of a refresh, or a service
+  // that refuses fresh tokens would be asked for more without end.
   std::int64_t not_offered_until_ = 0, not_refreshed_until_ = 0;
   bool refreshing_ = false;       // a refresh token may count only once
   bool was_late_ = false;         // the service, with the last refresh

@@ -1,7 +1,9 @@
 // Users of the messaging engine and the service that they talk to, over real links.
 #include <gtest/gtest.h>
 
+#include <climits>
 #include <future>
+#include <set>
 
 #include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/wqx_engine.h"
@@ -184,6 +186,25 @@ TEST_F(MessagingBackend, ARefreshForWhichTheServiceHadNoTimeIsTriedOnceMore) {
     journal.With("photo", late);
     EXPECT_EQ(side->journal.With("token?"), late == 1 ? Lines{"token? 1"} : (Lines{"token? 1", "token? 5"}));
   }
+  End(engine);
+}
+
+TEST_F(MessagingBackend, AServiceThatNeverHasTimeIsLeftOnce) {
+  times.ask = times.none = 20;
+  times.ask_interval = times.refused = 0;
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Side>();
+  side->give = [tokens = 0](auto, auto reply) mutable {
+    reply.Succeed({Concat("access-", ++tokens), "refresh"});
+  };
+  service.RefuseRegistrations(401, "40100", INT_MAX);
+  service.SetAnswer("/r/OAuthI/refreshToken", {"", 408});
+  const auto user = MakeUser(*engine, side);
+  user->Login();
+  side->journal.With("token? 5", 3);
+  std::set<std::uint64_t> connections;
+  for (const auto& frame : service.Received("/reg")) connections.insert(frame.connection);
+  EXPECT_EQ(connections.size(), 2u);
   End(engine);
 }
 
@@ -375,11 +396,37 @@ TEST_F(MessagingBackend, WhoSignsInBeforeTheLastAnswerWaitsForThatAlone) {
   End(engine);
 }
 
+struct Hearing : Side {
+  void OnNewTokens(const WQXAuthToken&) override { journal.Add("new tokens"); }
+};
+
+// Else the other road would sign him in with them.
+TEST_F(MessagingBackend, TokensOfARefreshAreNobodysOnceTheUserHasLeft) {
+  const auto engine = StartEngine();
+  const auto side = std::make_shared<Hearing>();
+  const auto user = MakeUser(*engine, side);
+  SignIn(*user, *side);
+  const auto manager = std::static_pointer_cast<WQXManagerImpl>(user);
+  const auto auth = manager->services()->auth;
+  service.SetTokens("u", "access", "refresh");
+  service.Disturb("/r/OAuthI/refreshToken", room_service::Reply::kHold);
+  auth->AsyncTokenRequiredOnUserAgent(manager->services()->link->GetUserAgent(), {401, "40100", ""},
+                                      "access");
+  service.WaitFor("/r/OAuthI/refreshToken");
+  std::promise<void> refreshed;
+  manager->threads()->Post(WQXThreadService::BIZ, auth->weak_from_this(),
+                           [&](auto&) { refreshed.get_future().wait(); });
+  auth->NotifyKickout("");
+  service.ReleaseReplies();
+  while (auth->TokenRequiredOnUserAgent().empty()) std::this_thread::yield();
+  refreshed.set_value();
+  side->journal.With("kickout", 1);
+  EXPECT_EQ(side->journal.With("new tokens").size(), 1u);
+  End(engine);
+}
+
 // A connection may be trying the old token again when the new one comes.
 TEST_F(MessagingBackend, ARefusalOfTheOldTokenSaysNothingOfTheNewOne) {
-  struct Hearing : Side {
-    void OnNewTokens(const WQXAuthToken&) override { journal.Add("new tokens"); }
-  };
   AuthCacheAccessor(data.path).SetAuthToken({"u", "d"}, {"old", ""});
   service.SetTokens("u", "access");
   const auto engine = StartEngine();
