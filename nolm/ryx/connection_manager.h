@@ -58,9 +58,9 @@ class ConnectionManager {
  private:
   using Pool = std::map<std::int32_t, ConnectionPtr>;
 
-  /// How good a choice a connection is, the best first. An answer that comes in parts may be a film: nobody
-  /// goes behind it while he may soon have another connection. One whose token was refused is on its way,
-  /// too, since so is the next token.
+  /// How good a choice a connection is, the best first; nobody uses the first two. An answer that comes in
+  /// parts may be a film: nobody goes behind it while another connection is on its way. So is one whose token
+  /// was refused, since the next token is.
   enum class Rank { kFree, kFreeSoon, kQuick, kComing, kRefused, kFilm, kFailing };
   Rank RankOf(const RyxConnection& connection) const;
 

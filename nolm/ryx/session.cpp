@@ -96,8 +96,10 @@ void Session::SendRequest(const std::shared_ptr<Request>& request,
 void Session::Withdraw(const std::shared_ptr<Request>& request) {
   const ConnectionPtr connection = connection_manager_.GetConnectionById(request->connection_id);
   transaction_manager_.Withdraw(request);
-  // Nothing else stops a server that is still sending, and after a time-out there may be none any more.
-  if (connection && connection->site() != SiteType::MainSite && !IsBusy(*connection))
+  // Nothing else stops a server that is still sending, and after a time-out there may be none any more. One
+  // that is still on its way stays for the next request.
+  if (connection && connection->site() != SiteType::MainSite && connection->MayCarry(*request) &&
+      !IsBusy(*connection))
     connection_manager_.RemoveConnection(connection);
 }
 
@@ -139,8 +141,10 @@ void Session::UnwantedResponseOnTransaction(const std::shared_ptr<Response>& res
   const ConnectionPtr connection = connection_manager_.GetConnectionById(response->connection_id);
   if (!connection || connection->site() == SiteType::MainSite) return;
   connection->unwanted += static_cast<std::int64_t>(response->body.size());
-  if (connection->unwanted >= transaction_manager_.ReceivedOn(connection->id()))
-    connection_manager_.RemoveConnection(connection);
+  if (connection->unwanted < transaction_manager_.ReceivedOn(connection->id())) return;
+  connection_manager_.RemoveConnection(connection);
+  transaction_manager_.RunLoop(connection->site());  // they needn't wait for the next look
+  connection_manager_.CheckIfNeedReconnect();
 }
 
 // ---- The server's requests, and our answers: these always leave on the master connection ----

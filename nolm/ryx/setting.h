@@ -80,7 +80,7 @@ struct Setting {
     std::int64_t registration = 10000;     // its answer, and the wait for a connection before it
     std::int64_t ping = 10000;             // its answer
     std::int64_t push = 10000;             // our answer to a push
-    std::int64_t check_connection = 1000;  // between looks at connections that should be up, and what waits
+    std::int64_t check_connection = 1000;  // between looks at what should be connected, or sent
     std::int64_t check_idle = 30000;       // between looks at connections that may be idle
     std::int64_t idle = 84000;             // of silence, until a connection is given up
     std::int64_t job = 240000;             // from a job's beginning to the first look at whether it goes on

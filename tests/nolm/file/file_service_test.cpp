@@ -138,7 +138,8 @@ class FileService : public testing::Test {
   /// The first connection that is lost goes before a fragment, each of a byte, leaves on it.
   void LoseBehindAnnouncement(const Asked& announcement) {
     std::promise<void> closed;
-    DispatchManager::GetInstance()->file_dispatch_center->Post([&] { closed.get_future().wait(); });
+    DispatchManager::GetInstance()->file_dispatch_center->Post(
+        [closes = closed.get_future().share()] { closes.wait(); });
     announcement.Reply(200, Announced(1));
     announcement.link->Close();
     EXPECT_TRUE(Eventually([this] { return server.closed() == 1; }));
@@ -619,6 +620,38 @@ TEST_F(FileService, WhoeverWaitsTakesTheConnectionThatGetsFree) {
   }
 }
 
+// A list that scrolls by cancels one thumbnail after the other.
+TEST_F(FileService, AConnectionThatComesUpStaysForTheNextFile) {
+  agent->Start(true);
+  ASSERT_TRUE(Eventually([&] { return owner->Heard("status 5"); }));
+  const auto master = server.link();
+  server.accepts = false;
+  const auto cancelled = Download(Path("file"), "a");
+  ASSERT_TRUE(Eventually([&] { return server.link() != master; }));
+  const auto link = server.link();
+  agent->CancelFileTask("a");
+  ASSERT_TRUE(Eventually([&] { return cancelled->text().find("cancel") != std::string::npos; }));
+  Download(Path("file"));
+  link->Accept();
+  EXPECT_EQ(Ask(0).link, link);
+}
+
+TEST_F(FileService, WhoeverWasBehindACancelledFilmGoesOnAtOnce) {
+  Setting::Update([](Setting& setting) { setting.times.check_connection = 60000; });
+  agent->Start(true);
+  for (std::size_t i = 0; i < 6; ++i) {  // on three connections
+    Download(Path(std::to_string(i)), std::to_string(i));
+    Ask(i);
+  }
+  agent->CancelFileTask("0");
+  const Asked film = Ask(0);
+  while (count() < 7) {
+    film.Reply(102, Part(0, "0123", 8));
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_NE(Ask(6).link, film.link);
+}
+
 TEST_F(FileService, ANewDownloadOwnsItsPath) {
   agent->Start(true);
   const auto cancelled = Download(Path("file"), "a");
@@ -785,7 +818,7 @@ TEST_F(FileService, AFileThatEndsItsConnectionsHoldsUpNoOther) {
     link->Reply(*request, 200, request->uri.ends_with("/pre") ? Announced(5) : "\x80");
   };
   agent->Start(true);
-  const auto wrong = Upload("wrongwrongwrong");
+  const auto wrong = Upload("wrongwrongwrongwrongwrong");
   for (int i = 0; i < 30; ++i)
     ASSERT_TRUE(Hears(Upload("right"), "start; 5/5;   7c4f29407893c334a6cb7a87bf045c0d; ")) << i;
   EXPECT_EQ(wrong->text(), "start; ");

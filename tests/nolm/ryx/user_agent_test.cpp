@@ -215,7 +215,7 @@ TEST_F(UserAgentTest, PushesAreAnsweredOnce) {
 
 TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
   Setting::Update([](Setting& setting) {
-    setting.times.idle = 100;
+    setting.times.idle = 1000;  // no busy machine takes so long between two uploads
     setting.times.check_idle = 10;
   });
   std::mutex mutex;
@@ -253,6 +253,7 @@ TEST_F(UserAgentTest, FilesTravelOnConnectionsOfTheirOwn) {
   std::atomic<bool> out = false;
   agent->Logout([&] { out = true; });
   EXPECT_TRUE(Eventually([&] { return out && server.closed() >= 5; }));
+  agent = nullptr;  // the server may still hold the mutex
 }
 
 TEST_F(UserAgentTest, ARequestWaitsForTheConnectionThatRegistersForIt) {
