@@ -27,8 +27,8 @@ enum class TanvelLinkState : int {
 struct TanvelLinkParam {
   using Time = std::chrono::milliseconds;
 
-  Time connect_timeout{5000};  // name look-up, connection and TLS handshake together
-  Time min_reconnect_interval{3000};
+  Time connect_timeout{5000};         // name look-up, connection and TLS handshake together
+  Time min_reconnect_interval{3000};  // `EngineOptions::sign_in_pause` follows it
   Time read_idle_timeout{20000};
   Time heartbeat_interval{8000};
   Time request_timeout{60000};
