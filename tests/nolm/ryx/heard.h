@@ -21,8 +21,7 @@ using HeardPtr = std::shared_ptr<Heard>;
 
 /// Waits until that is what has been heard.
 inline testing::AssertionResult Hears(const HeardPtr& heard, const std::string& text) {
-  if (Eventually([&] { return heard->text() == text; }, std::chrono::seconds(20)))
-    return testing::AssertionSuccess();
+  if (Eventually([&] { return heard->text() == text; })) return testing::AssertionSuccess();
   return testing::AssertionFailure() << heard->text();
 }
 
