@@ -159,7 +159,9 @@ int DivertFts5(sqlite3* db, TakeFts5Write take) {
 
   auto diversion = std::make_unique<Diversion>(db, std::move(take));
   if (const int code = Borrow(*diversion)) return code;
-  sqlite3_create_module(db, "fts5vocab", nullptr, nullptr);  // it points into the FTS5 that ends now
+  // These point into the FTS5 that ends now.
+  sqlite3_create_module(db, "fts5vocab", nullptr, nullptr);
+  sqlite3_create_function(db, "fts5_locale", 2, SQLITE_UTF8, nullptr, nullptr, nullptr, nullptr);
   fts5_api* const api = diversion->api;
   const sqlite3_module* const module = diversion.get();
   const auto end = [](void* diversion) { delete static_cast<Diversion*>(diversion); };

@@ -35,7 +35,8 @@ using TakeFts5Write = std::function<bool(Fts5Write& write, int* code)>;
 /// connection ends. Answers SQLITE_BUSY while the connection has a statement or a transaction.
 ///
 /// The tables get an FTS5 of their own: tokenizers and auxiliary functions that the host has made known
-/// before have to be made known again, and "fts5vocab" tables don't work on this connection any more.
+/// before have to be made known again, and neither "fts5vocab" tables nor fts5_locale() work on this
+/// connection any more.
 int DivertFts5(sqlite3* db, TakeFts5Write take);
 
 }  // namespace sqlite_ext

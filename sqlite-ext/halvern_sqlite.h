@@ -28,7 +28,10 @@ extern "C" {
 struct sqlite3;
 
 /* Makes the VFS known, with `as_default` as the one that every database of the process is opened with; files
- * without a key stay as they are. Any number of times, from any thread. Answers a result code of SQLite. */
+ * without a key stay as they are. Any number of times, from any thread. Answers a result code of SQLite.
+ *
+ * Each connection that is opened from then on also knows the tokenizer "mobile". With SQLite 3.47 or newer
+ * that puts a line about a "non-text filename" into its error log, which means nothing. */
 HALVERN_SQLITE_API int halvern_sqlite_init(int as_default);
 
 /* Sets the key that the main database is read and written with, before its first use. A wrong one shows at

@@ -12,7 +12,7 @@
  *
  * A row is replaced by writing it again. Deleting one, and FTS5's commands such as 'rebuild', have no effect;
  * delete in the index database instead. Tokenizers and auxiliary functions of the host's own have to be made
- * known after switching on, and "fts5vocab" doesn't work on the connection any more.
+ * known after switching on, and neither "fts5vocab" nor fts5_locale() works on the connection any more.
  *
  * All functions answer SQLite's result codes, and write what fails to its error log. Names are those of
  * tables in the main database, unquoted. */

@@ -1,6 +1,8 @@
 #include "sqlite-ext/pinyin.h"
 
 #include <algorithm>
+#include <cstddef>
+#include <cstdint>
 #include <iterator>
 #include <string_view>
 
@@ -8,7 +10,35 @@
 
 namespace {
 
-constexpr int kFirst = 0x4E00;
+/// Of a sequence of three bytes.
+constexpr int Code(const char* text) {
+  return (text[0] & 0x0F) << 12 | (text[1] & 0x3F) << 6 | (text[2] & 0x3F);
+}
+
+constexpr int kFirst = 0x4E00, kLast = 0x9FA5;
+
+/// Many characters share their readings, so each text stands there once, and the table says where. The
+/// compiler makes it, since a program that did couldn't run where the library is built for another machine.
+struct Pinyin {
+  static constexpr std::size_t kSize = [] {
+    std::size_t size = 0;
+    for (const auto& [readings, characters] : kReadings) size += std::string_view(readings).size() + 1;
+    return size;
+  }();
+
+  constexpr Pinyin() {
+    std::uint16_t end = 0;
+    for (const auto& [readings, characters] : kReadings) {
+      for (const char* c = characters; *c; c += 3) places[Code(c) - kFirst] = end;
+      for (const char* c = readings; *c; ++c) texts[end++] = *c;
+      texts[end++] = '\0';
+    }
+  }
+
+  char texts[kSize] = {};
+  std::uint16_t places[kLast - kFirst + 1] = {};
+};
+constexpr Pinyin kPinyin;
 
 // As a surname these have the second reading of their entry.
 constexpr int FAMILY_NAMES[] = {
@@ -26,13 +56,11 @@ std::string_view First(std::string_view readings) { return readings.substr(0, re
 }  // namespace
 
 int utf8_to_code(const char* text) {
-  if (!text || (text[0] & 0xF0) != 0xE0 || !text[1] || !text[2]) return 0;
-  return (text[0] & 0x0F) << 12 | (text[1] & 0x3F) << 6 | (text[2] & 0x3F);
+  return !text || (text[0] & 0xF0) != 0xE0 || !text[1] || !text[2] ? 0 : Code(text);
 }
 
 const char* code_to_pinyin_multi(int code) {
-  const int at = code - kFirst;
-  return at >= 0 && at < std::ssize(g_pinyin_table) ? g_pinyin_texts + g_pinyin_table[at] : nullptr;
+  return code >= kFirst && code <= kLast ? kPinyin.texts + kPinyin.places[code - kFirst] : nullptr;
 }
 
 const char* chinese_to_pinyin_multi(const char* text) { return code_to_pinyin_multi(utf8_to_code(text)); }

@@ -32,7 +32,7 @@ class Statement {
   template <class... Args>
   Statement(sqlite3* db, const std::string& sql, const Args&... args) {
     code_ = sqlite3_prepare_v2(db, sql.c_str(), int(sql.size()), &statement_, nullptr);
-    int at = 0;
+    [[maybe_unused]] int at = 0;
     (Bind(++at, args), ...);
   }
   ~Statement() { sqlite3_finalize(statement_); }

@@ -41,26 +41,6 @@ void ForEachPart(std::string_view list, char separator, Each each) {
   each(list);
 }
 
-/// The number of the column whose text FTS5 hands over, or -1. It stands behind the first pointer of FTS5's
-/// context, but not for a text that goes out of the index: that one still lies in the row on which FTS5's own
-/// look-up stands.
-int ColumnOf(void* context, const char* text) {
-  int column;
-  std::memcpy(&column, static_cast<void**>(context) + 1, sizeof column);
-  if (column != -1) return column;
-  // The context begins with a pointer to FTS5's storage, that with one to its settings, and those with the
-  // connection.
-  sqlite3* const db = ***static_cast<sqlite3****>(context);
-  for (sqlite3_stmt* statement = nullptr; (statement = sqlite3_next_stmt(db, statement));) {
-    const char* const sql = sqlite3_sql(statement);
-    // The quote tells it from the host's: reading a column as text changes its type.
-    if (!sql || !std::strstr(sql, " T WHERE T.'")) continue;
-    for (int at = 1; at < sqlite3_data_count(statement); ++at)  // behind the row's id
-      if (reinterpret_cast<const char*>(sqlite3_column_text(statement, at)) == text) return at - 1;
-  }
-  return -1;
-}
-
 /// One for each table that uses it.
 class Tokenizer {
  public:
@@ -72,6 +52,7 @@ class Tokenizer {
   int Tokenize(void* context, int flags, std::string_view text, Emit emit);
 
  private:
+  int ColumnOf(void* context);
   void TokenizeText(std::string_view text, bool is_query, bool with_pinyin);
   void TokenizeNumber(std::string_view text);
   void Fold(std::string_view character);
@@ -79,11 +60,13 @@ class Tokenizer {
   void EmitCombinations(std::span<const std::string_view> window);
   void EmitToken(std::string_view token, std::size_t start, std::size_t end, int flags = 0);
 
+  fts5_api* api_;
   // FTS5's own tokenizer, which knows the letters outside ASCII.
   fts5_tokenizer unicode61_{};
   Fts5Tokenizer* unicode_ = nullptr;
   bool is_token_char_[128];
   std::vector<Kind> kinds_;  // by column
+  int removed_ = -1;         // the column whose text went out of the index last
 
   // The text at hand
   void* context_;
@@ -95,6 +78,7 @@ class Tokenizer {
 };
 
 int Tokenizer::Create(fts5_api* api, std::span<const char*> options) {
+  api_ = api;
   for (int c = 0; c < 128; ++c) is_token_char_[c] = IsWordChar(char(c));
   std::vector<const char*> inherited;
   if (options.size() % 2) return SQLITE_ERROR;
@@ -124,10 +108,45 @@ int Tokenizer::Create(fts5_api* api, std::span<const char*> options) {
   return unicode61_.xCreate(context, inherited.data(), int(inherited.size()), &unicode_);
 }
 
+/// The number of the column whose text FTS5 hands over, or -1. It stands behind the first pointer of FTS5's
+/// context, but not for a text that goes out of the index. Then FTS5's own look-up stands on the row, and the
+/// texts come in the order of the columns, without those that are NULL or not indexed. The text itself
+/// doesn't tell: it may be a copy, and another column may hold the same.
+int Tokenizer::ColumnOf(void* context) {
+  int column;
+  std::memcpy(&column, static_cast<void**>(context) + 1, sizeof column);
+  if (column != -1) return column;
+
+  // The context begins with a pointer to FTS5's storage, that with one to its settings, and those with the
+  // connection. The storage holds the look-up, once: a row that is kept for later is there twice.
+  void** const storage = *static_cast<void***>(context);
+  const std::span<void*> members(storage, sqlite3_msize(storage) / sizeof(void*));
+  void** settings = static_cast<void**>(storage[0]);
+  sqlite3* const db = static_cast<sqlite3*>(settings[0]);
+  sqlite3_stmt* row = nullptr;
+  do {
+    row = sqlite3_next_stmt(db, row);
+  } while (row && (!sqlite3_data_count(row) || std::count(members.begin(), members.end(), row) != 1));
+  if (!row) return -1;
+
+  // Behind the connection, and in newer releases FTS5's interface, are two names, the number of columns,
+  // their names, and which aren't indexed. In the row, its id comes first.
+  settings += settings[1] == api_ ? 2 : 1;
+  int columns;
+  std::memcpy(&columns, &settings[2], sizeof columns);
+  if (columns >= sqlite3_data_count(row)) return -1;
+  const auto* const is_unindexed = static_cast<const unsigned char*>(settings[4]);
+  if (sqlite3_stmt_status(row, SQLITE_STMTSTATUS_RUN, true)) removed_ = -1;  // it is another row
+  do {
+    if (++removed_ >= columns) return -1;
+  } while (is_unindexed[removed_] || sqlite3_column_type(row, removed_ + 1) == SQLITE_NULL);
+  return removed_;
+}
+
 int Tokenizer::Tokenize(void* context, int flags, std::string_view text, Emit emit) {
   Kind kind = Kind::kText;
   if (flags == FTS5_TOKENIZE_DOCUMENT && !kinds_.empty()) {
-    const int column = ColumnOf(context, text.data());
+    const int column = ColumnOf(context);
     if (column == -1) return SQLITE_ERROR;  // what was indexed would stay there, and damage the index
     if (std::size_t(column) < kinds_.size()) kind = kinds_[column];
   }
@@ -282,9 +301,14 @@ int sqlite3Fts5TokenizerInitMobile(fts5_api* api) {
 fts5_api* fts5_api_from_db(sqlite3* db) {
   fts5_api* api = nullptr;
   sqlite3_stmt* statement = nullptr;
-  if (sqlite3_prepare_v2(db, "SELECT fts5(?1)", -1, &statement, nullptr) != SQLITE_OK) return nullptr;
+  // A SELECT of newer releases reads the schema, and a connection that is just being opened may have no key
+  // yet, or meet a lock. VACUUM INTO only calls the function, and then fails, since that names no file.
+  const bool reads_schema = sqlite3_libversion_number() >= 3047000;
+  const char* const sql = reads_schema ? "VACUUM INTO fts5(?1)" : "SELECT fts5(?1)";
+  if (sqlite3_prepare_v2(db, sql, -1, &statement, nullptr) != SQLITE_OK) return nullptr;
   sqlite3_bind_pointer(statement, 1, &api, "fts5_api_ptr", nullptr);
   sqlite3_step(statement);
   sqlite3_finalize(statement);
+  sqlite3_exec(db, "", nullptr, nullptr, nullptr);  // an error that stays would fail the opening
   return api;
 }

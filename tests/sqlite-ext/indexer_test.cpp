@@ -78,6 +78,7 @@ TEST_F(IndexerTest, TakesOnlyWritesThatTheIndexCanFollow) {
   ASSERT_EQ(SwitchOn(main), SQLITE_OK);
   EXPECT_EQ(Sql(main, "DELETE FROM msg; INSERT INTO msg(msg) VALUES ('rebuild')"), "");
   EXPECT_EQ(Sql(main, "DELETE FROM bare"), "cannot DELETE from contentless fts5 table: bare");
+  EXPECT_EQ(Sql(main, "SELECT fts5_locale('de', 'x')"), "no such function: fts5_locale");
   EXPECT_EQ(
       Sql(main, "CREATE VIRTUAL TABLE temp.t USING fts5(a); INSERT INTO t VALUES ('x'); SELECT * FROM t"),
       "x");

@@ -415,7 +415,8 @@ TEST_F(PageCodec, BecomesTheDefaultWhenTheHostAsks) {
   EXPECT_EQ(std::string(sqlite3_vfs_find(nullptr)->zName), "halvern");
   Fill(kKey, 10);
   Database db("file:" + path + "?hexkey=30313233343536373839616263646566", nullptr);
-  EXPECT_EQ(db("SELECT count(*) FROM t; PRAGMA temp_store"), "10 2 ");
+  EXPECT_EQ(db("SELECT count(*) FROM t; PRAGMA temp_store; BEGIN EXCLUSIVE"), "10 2 ");
+  EXPECT_EQ(Database(path, nullptr).opened, SQLITE_OK) << "without its key, and while it is locked";
   sqlite3_vfs_register(sqlite3_vfs_find("unix"), true);
   sqlite3_reset_auto_extension();
 }

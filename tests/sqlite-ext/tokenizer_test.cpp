@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <vector>
 
 #include "sqlite-ext/pinyin.h"
@@ -114,6 +115,16 @@ TEST_F(TokenizerTest, SearchesWhatATableHoldsNow) {
   EXPECT_EQ(Sql(db, "DELETE FROM t" + check), "");
   EXPECT_EQ(Sql(db, "CREATE VIRTUAL TABLE v USING fts5vocab(t, 'row'); SELECT count(*) FROM v"), "0");
 
+  // The same value in columns of several kinds, one of which isn't indexed
+  EXPECT_EQ(
+      Sql(db,
+          "CREATE VIRTUAL TABLE k USING fts5(i UNINDEXED, n, p, o,"
+          "                                  tokenize=\"mobile fields_explain 'none,name,number,one'\");"
+          "INSERT INTO k VALUES (1.5, 1.5, 1.5, 1.5), (NULL, NULL, NULL, 1.5), (1.5, NULL, 1.5, x'312E35');"
+          "UPDATE k SET p = 2.5; UPDATE OR REPLACE k SET rowid = 1 WHERE rowid = 2;"
+          "INSERT INTO k(k) VALUES ('integrity-check'); SELECT typeof(o) FROM k"),
+      "real|blob");
+
   // A zero byte in a text leaves the index whole.
   EXPECT_EQ(
       Sql(db,
@@ -139,6 +150,7 @@ TEST_F(TokenizerTest, TellsHowCharactersAreRead) {
   EXPECT_STREQ(code_to_pinyin_multi(0x4E00), "yi");
   EXPECT_STREQ(code_to_pinyin_multi(0x5355), "shan#dan#chan");
   EXPECT_STREQ(code_to_pinyin_multi(0x9FA5), "yu");
+  EXPECT_STREQ(code_to_pinyin_multi(0x55EF), "n#ng") << "which newer dictionaries don't have, but indexes do";
   EXPECT_EQ(code_to_pinyin_multi(0x4DFF), nullptr);
   EXPECT_EQ(code_to_pinyin_multi(0x9FA6), nullptr);
 
