@@ -10,12 +10,12 @@ set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
-add_compile_options(-Wall -Wextra -Werror -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+add_compile_options(-Wall -Wextra -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 add_compile_options("$<$<CONFIG:Release>:-ffunction-sections;-fdata-sections>")  # what nobody calls stays out
 add_link_options("$<$<CONFIG:Release>:LINKER:--gc-sections>")
 # g++ 12 takes the assignment of a short literal to a std::string for an overlap once it optimises.
-add_compile_options("$<$<CONFIG:Release>:-Wno-restrict>")
+add_compile_options("$<$<AND:$<CXX_COMPILER_ID:GNU>,$<CONFIG:Release>>:-Wno-restrict>")
 include_directories(${PROJECT_SOURCE_DIR})
 
 if(PROJECT_IS_TOP_LEVEL)
@@ -37,7 +37,9 @@ if(HALVERN_SANITIZE STREQUAL "address")
   add_compile_definitions(BOOST_ASIO_DISABLE_AWAITABLE_FRAME_RECYCLING
                           BOOST_ASIO_DISABLE_SMALL_BLOCK_RECYCLING)
 elseif(HALVERN_SANITIZE STREQUAL "thread")
-  add_compile_options(-fsanitize=thread -Wno-tsan)  # g++ warns of the fences in Asio; they cause no false report
+  add_compile_options(-fsanitize=thread)
+  # g++ warns of the fences in Asio; they cause no false report.
+  add_compile_options($<$<CXX_COMPILER_ID:GNU>:-Wno-tsan>)
   add_link_options(-fsanitize=thread)
 endif()
 
@@ -49,10 +51,10 @@ find_package(Protobuf REQUIRED)
 find_package(SQLite3 REQUIRED)
 
 # Asio and Beast cost most of the build: their bodies are compiled once.
-add_library(asio STATIC ${PROJECT_SOURCE_DIR}/cmake/asio.cpp)
-target_compile_definitions(asio PUBLIC BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION
-                                       BOOST_ASIO_NO_DEPRECATED)
-target_link_libraries(asio PUBLIC OpenSSL::SSL Threads::Threads)
+add_library(halvern_asio STATIC ${PROJECT_SOURCE_DIR}/cmake/asio.cpp)
+target_compile_definitions(halvern_asio PUBLIC BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION
+                                               BOOST_ASIO_NO_DEPRECATED)
+target_link_libraries(halvern_asio PUBLIC OpenSSL::SSL Threads::Threads)
 
 # halvern_library(name FILES a.cpp ... USES other ...)
 function(halvern_library name)
@@ -61,12 +63,14 @@ function(halvern_library name)
   target_link_libraries(${name} PUBLIC ${arg_USES})
 endfunction()
 
-# halvern_test(name FILES a.cpp ... USES library ...): every case runs in a process of its own.
+# halvern_test(name FILES a.cpp ... USES library ...): every case runs in a process of its own. Its folder
+# is its label.
 function(halvern_test name)
   cmake_parse_arguments(PARSE_ARGV 1 arg "" "" "FILES;USES")
   add_executable(${name} ${arg_FILES})
   target_link_libraries(${name} PRIVATE ${arg_USES} GTest::gtest_main)
-  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 240)
+  file(RELATIVE_PATH folder ${PROJECT_SOURCE_DIR}/tests ${CMAKE_CURRENT_SOURCE_DIR})
+  gtest_discover_tests(${name} DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 240 LABELS ${folder})
 endfunction()
 
 # halvern_benchmark(name FILES a.cpp ... USES library ...)

@@ -12,21 +12,22 @@
 struct Host : TEQORoomEngineDelegate, TEQORoomChannelDelegate, std::enable_shared_from_this<Host> {
   TEQORoomEngine& engine = TEQORoomEngine::sharedInstance();
   std::string user = "alice";
-  std::atomic<std::shared_ptr<TEQORoomChannelProtocol>> room;  // for main, too
+  std::shared_ptr<TEQORoomChannelProtocol> room;
+  std::atomic<bool> has_room = false;  // for main, which is another thread
 
   void onTEQORoomEngineEvent(std::int64_t event, const platform::Dict&) override {
     if (event == TEQORoomEngineEventStarted) engine.loginWithUserID(user);
-    if (event != TEQORoomEngineEventAuthenticated || room.load()) return;
-    const auto lobby = engine.getRoomChannelWithRoomID("lobby");
-    room = lobby;
-    lobby->setDelegate(weak_from_this());
-    lobby->enterRoomWithUserNick(user);
+    if (event != TEQORoomEngineEventAuthenticated || has_room) return;
+    room = engine.getRoomChannelWithRoomID("lobby");
+    room->setDelegate(weak_from_this());
+    room->enterRoomWithUserNick(user);
+    has_room = true;
   }
   void onTEQORoomEngineRequestToken(const TEQORoomEngineTokenReply& reply) override {
     reply({"the access token from your own server", "and the refresh token"});
   }
   void onTEQORoomChannelEvent(std::int64_t event, const platform::Dict& info) override {
-    if (event == TEQORoomChannelEventEntered) room.load()->chat()->sendComment("Hello!", nullptr, nullptr);
+    if (event == TEQORoomChannelEventEntered) room->chat()->sendComment("Hello!", nullptr, nullptr);
     if (event == TEQORoomChannelEventMessageReceived) std::cout << info["data"].ToText() << std::endl;
   }
 };
@@ -46,6 +47,6 @@ int main(int argc, char** argv) {
   host->engine.setDelegate(host);
   host->engine.globalInitOnceWithConfig({"app id", "app key", "the device of " + host->user});
   std::cin.get();
-  if (const auto room = host->room.load()) room->leaveRoom();
+  if (host->has_room) host->room->leaveRoom();
   host->engine.release();
 }

@@ -5,12 +5,13 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
-#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <ostream>
 #include <utility>
 #include <vector>
+
+#include "nolm/base/text.h"
 
 namespace platform {
 namespace {
@@ -29,9 +30,8 @@ class Builder : public rapidjson::BaseReaderHandler<rapidjson::UTF8<>, Builder> 
     std::int64_t whole;
     if (const auto read = std::from_chars(text, end, whole); read.ec == std::errc() && read.ptr == end)
       return Add(whole);
-    double real = 0;  // and stays 0 when the number is too small
-    const bool fits = std::from_chars(text, end, real).ec == std::errc();
-    return (fits || std::find(text + 1, end, '-') != end) && Add(real);
+    const double real = nolm::base::ToDouble(std::string(text, end));
+    return std::isfinite(real) && Add(real);
   }
   bool String(const char* text, unsigned length, bool) { return Add(std::string_view(text, length)); }
 

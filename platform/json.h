@@ -6,7 +6,8 @@
 
 #include "platform/value.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// Nothing when the text isn't exactly one JSON value in valid UTF-8, or is nested deeper than 100 levels.
 /// Numbers without fraction or exponent become integers when they fit in 64 bits, others doubles. Of equal
@@ -18,3 +19,4 @@ std::optional<Value> ParseJson(std::string_view text);
 std::string ToJson(const Value& value);
 
 }  // namespace platform
+#pragma GCC visibility pop

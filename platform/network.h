@@ -6,7 +6,8 @@
 #include <memory>
 #include <string>
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 enum class NetworkKind { kNone = -1, kWifi = 1, kMobile = 2, kOther = 3 };
 
@@ -61,3 +62,4 @@ class Reachability {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -6,7 +6,8 @@
 
 #include "platform/value.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// One for the process, from any thread. Observers are called on the thread that posts, in the order in which
 /// they were added; one that was just removed may still hear a notification that is under way.
@@ -19,3 +20,4 @@ struct NotificationCenter {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -9,7 +9,8 @@
 
 #include "platform/value.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// One operation. Arguments that the caller left out are nothing.
 using Operation = std::function<Value(Object& self, const List& arguments)>;
@@ -110,3 +111,4 @@ const std::string& LibraryFolder();
 std::shared_ptr<Object> FindClass(const std::string& name);
 
 }  // namespace platform
+#pragma GCC visibility pop

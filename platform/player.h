@@ -11,7 +11,8 @@
 
 #include "platform/value.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 class QoroPlayer;
 
@@ -136,3 +137,4 @@ class QoroPlayer : public std::enable_shared_from_this<QoroPlayer> {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -10,7 +10,8 @@ namespace nolm::base {
 class TaskLoop;
 }
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// From any thread. The thread starts with the first task. Tasks run in the order of their due times, equal
 /// ones in the order of posting.
@@ -36,3 +37,4 @@ class SerialQueue {
 SerialQueue& MainQueue();
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -13,7 +13,8 @@
 
 #include "platform/view.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 enum RtcTrack { kNoTrack = 0, kCameraTrack = 1, kScreenTrack = 2, kBothTracks = 3 };
 
@@ -204,3 +205,4 @@ class QoroRtcEngine : public Object {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

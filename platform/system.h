@@ -5,7 +5,8 @@
 #include <string_view>
 #include <vector>
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 struct SystemInfo {
   std::string os_name, os_version;
@@ -33,3 +34,4 @@ void SystemLog(std::string_view line);
 void SetSystemLog(std::function<void(std::string_view line)> log);
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -33,7 +33,10 @@ void Dict::Remove(std::string_view key) {
   std::erase_if(entries_, [&](const Entry& entry) { return entry.first == key; });
 }
 
+// Not in the header: an entry isn't complete there before the value is.
 std::size_t Dict::size() const { return entries_.size(); }
+std::vector<Dict::Entry>::const_iterator Dict::begin() const { return entries_.begin(); }
+std::vector<Dict::Entry>::const_iterator Dict::end() const { return entries_.end(); }
 
 const Value* Dict::Find(std::string_view key) const {
   const auto at = std::ranges::find(entries_, key, &Entry::first);

@@ -14,7 +14,8 @@
 #include <variant>
 #include <vector>
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 class Object;
 class Value;
@@ -40,8 +41,8 @@ class Dict {
 
   std::size_t size() const;
   bool empty() const { return size() == 0; }
-  auto begin() const { return entries_.begin(); }
-  auto end() const { return entries_.end(); }
+  std::vector<Entry>::const_iterator begin() const;
+  std::vector<Entry>::const_iterator end() const;
 
   /// Whether both have the same keys with the same values, in any order.
   bool operator==(const Dict& other) const;
@@ -116,3 +117,4 @@ void PrintTo(const Value& value, std::ostream* out);
 void PrintTo(const Dict& dict, std::ostream* out);
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -10,7 +10,8 @@
 
 #include "platform/object.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 struct Point {
   double x = 0, y = 0;
@@ -207,3 +208,4 @@ struct VolumeView : View {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

@@ -9,7 +9,8 @@
 
 #include "platform/view.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// To whom a page belongs: "https://host", with the port unless it is the scheme's own.
 std::string OriginOf(std::string_view address);
@@ -78,3 +79,4 @@ using Web = std::function<std::shared_ptr<WebPage>(const std::string& address)>;
 void SetWeb(Web web);
 
 }  // namespace platform
+#pragma GCC visibility pop

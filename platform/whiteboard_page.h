@@ -6,7 +6,8 @@
 
 #include "platform/web_view.h"
 
-namespace [[gnu::visibility("default")]] platform {
+#pragma GCC visibility push(default)
+namespace platform {
 
 /// It asks the view for its configuration and its document, opens them, and tells what happens. Tools and
 /// replays are accepted and leave no picture; scenes and the scale are kept.
@@ -34,3 +35,4 @@ class WhiteboardPage : public WebPage {
 };
 
 }  // namespace platform
+#pragma GCC visibility pop

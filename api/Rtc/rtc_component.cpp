@@ -12,7 +12,6 @@ using halvern::Later;
 using halvern::Run;
 using halvern::WithoutQueries;
 using nolm::base::TextF;
-using tessmar::room::PluginType;
 using tessmar::room::RoomExtInterface;
 
 namespace {

@@ -184,7 +184,7 @@ class MediaComponent : public Protocol, public platform::Object {
   template <class Next>
   auto Then(Next next) {
     return [this, self = this->shared_from_this(), next = std::move(next)](const auto&... answer) {
-      InRoom([&] { next(answer...); });
+      this->InRoom([&] { next(answer...); });
     };
   }
   /// What follows a failure that is an error, and nothing else but `first`.

@@ -10,7 +10,6 @@ using namespace tessmar::wb;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using halvern::Later;
-using tessmar::room::PluginType;
 
 namespace {
 

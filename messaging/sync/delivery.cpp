@@ -17,7 +17,6 @@ namespace {
 using nolm::base::Concat;
 using nolm::base::Guarded;
 using zunaloop::kError;
-using zunaloop::kInfo;
 using zunaloop::kWarning;
 using zunaloop::Log;
 

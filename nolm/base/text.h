@@ -1,5 +1,8 @@
 // Building and reading texts. Log lines, error texts and wire numbers all come through here.
 #pragma once
+#include <locale.h>
+#include <stdlib.h>
+
 #include <charconv>
 #include <concepts>
 #include <cstdint>
@@ -111,6 +114,12 @@ T ToInt(std::string_view text) {
   T value = 0;
   ParseInt(text, &value);
   return value;
+}
+
+/// The same for a fraction, with a point whatever the host's locale has there. Too large a number is infinite.
+inline double ToDouble(const std::string& text) {
+  static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
+  return strtod_l(text.c_str(), nullptr, plain);
 }
 
 /// Two lower-case digits for each byte.

@@ -65,7 +65,7 @@ class Event {
   // An io_context can't be posted to while it is destroyed. This part of it is shut down before its queue is.
   struct Door final : boost::asio::execution_context::service {
     static inline boost::asio::execution_context::id id;
-    using service::service;
+    explicit Door(boost::asio::execution_context& context) : service(context) {}
     void shutdown() override {
       std::lock_guard lock(mutex);
       closed = true;

@@ -60,7 +60,7 @@ class Element {
           } else if constexpr (std::same_as<From, std::string>) {
             if constexpr (std::signed_integral<T>) return nolm::base::ToInt<T>(value);
             if constexpr (std::unsigned_integral<T>) return std::strtoull(value.c_str(), nullptr, 10);
-            return std::strtod(value.c_str(), nullptr);
+            return nolm::base::ToDouble(value);
           } else if constexpr (std::floating_point<From> && std::integral<T>) {
             using Limits = std::numeric_limits<T>;
             if (std::isnan(value)) return 0;
@@ -77,7 +77,9 @@ class Element {
     if (const auto* text = std::get_if<std::string>(&value_)) return *text;
     return std::visit(
         [](const auto& value) {
-          if constexpr (Number<decltype(value)>) return std::to_string(value);
+          using From = std::remove_cvref_t<decltype(value)>;
+          if constexpr (std::floating_point<From>) return nolm::base::TextF("%f", value);
+          if constexpr (std::integral<From>) return std::to_string(value);
           return std::string();
         },
         value_);

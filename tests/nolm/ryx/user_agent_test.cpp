@@ -301,7 +301,7 @@ TEST_F(UserAgentTest, AQuietServerIsAskedAndThenGivenUp) {
 TEST_F(UserAgentTest, ALinkThatDiedWhileTheDeviceSleptIsFoundOut) {
   std::atomic<int> dead = 0;  // so many connections are
   server.handler = [&](const auto& link, const auto& frame) {
-    if (static_cast<const Request&>(*frame).uri == "/reg" || Seen("/reg") > static_cast<std::size_t>(dead))
+    if (frame->StartLine() == "RYX /reg" || Seen("/reg") > static_cast<std::size_t>(dead))
       FakeServer::Answer(link, frame);
   };
   const auto sleep = [&slept = nolm::base::ElapsedClock::slept] {

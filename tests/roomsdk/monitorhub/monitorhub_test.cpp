@@ -232,8 +232,8 @@ TEST(Heartbeat, FollowsTheStatus) {
 
 TEST(Telemetry, HeartbeatsReportWhileOthersRestartIt) {
   for (int round = 0; round < 20; ++round) {
-    MonitorhubModule module(1ms);
     std::atomic<int> samples = 0;
+    MonitorhubModule module(1ms);
     module.SetHeartbeatCallback(std::make_shared<Sampler>([&]() -> Fields {
       module.ReportNormalEvent(kLogin, {}, 0, "");
       ++samples;
