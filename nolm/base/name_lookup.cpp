@@ -2,6 +2,7 @@
 
 #include <netdb.h>
 
+#include <algorithm>
 #include <thread>
 #include <utility>
 
@@ -20,8 +21,10 @@ bool FindAddresses(std::string name, bool keep_ipv6, std::function<void(std::vec
         if (getaddrinfo(name.c_str(), nullptr, &hints, &list) == 0) {
           for (const addrinfo* each = list; each; each = each->ai_next) {
             char address[NI_MAXHOST];
+            // The same comes twice when the hosts file has the name for both 127.0.0.1 and ::1.
             if (getnameinfo(each->ai_addr, each->ai_addrlen, address, sizeof address, nullptr, 0,
-                            NI_NUMERICHOST) == 0)
+                            NI_NUMERICHOST) == 0 &&
+                std::ranges::find(addresses, address) == addresses.end())
               addresses.emplace_back(address);
           }
           freeaddrinfo(list);

@@ -1,6 +1,7 @@
 #include "nolm/discovery/moravel_service.h"
 
 #include <algorithm>
+#include <atomic>
 #include <iterator>
 #include <mutex>
 #include <optional>
@@ -14,6 +15,7 @@
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/event_loop.h"
 #include "nolm/ryx/local_error.h"
+#include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -42,6 +44,7 @@ class MoravelServiceImpl final : public MoravelService,
     https_ = std::make_shared<HttpsClient>();
     lock.unlock();
     policy_.Clear();
+    asked_for_ipv6_ = Setting::Get()->enable_ipv6;  // the file doesn't tell
     if (!cache_.Load()) AsyncFetchServerLists(nullptr, nullptr);
   }
 
@@ -66,7 +69,9 @@ class MoravelServiceImpl final : public MoravelService,
   }
 
   std::vector<std::string> GetServerList(SiteType site, bool force) override {
-    if (cache_.IsModelExpired()) AsyncFetchServerLists(nullptr, nullptr);
+    // On its last network the device may have had IPv4, and got no other servers.
+    const bool lacks_ipv6 = !asked_for_ipv6_ && NetworkService::GetInstance().TakesIpv6();
+    if (lacks_ipv6 || cache_.IsModelExpired()) AsyncFetchServerLists(nullptr, nullptr);
     if (force || policy_.NeedUpdateServerList(site)) {
       ServerGroup group = policy_.GetNextServerGroup(site, force);
       const auto servers = FindServers(site, &group);
@@ -88,6 +93,7 @@ class MoravelServiceImpl final : public MoravelService,
   // This and what follows from it runs on the loop.
   void FetchServerLists(const Done& done) {
     const std::int64_t now = DateTime::CurrentSteadyClockMillis();
+    const bool ipv6 = NetworkService::GetInstance().TakesIpv6();
     std::unique_lock lock(mutex_);
     if (!loop_) return;
     if (query_begin_ && now - *query_begin_ < kQueryLimit) {
@@ -99,15 +105,15 @@ class MoravelServiceImpl final : public MoravelService,
     }
     query_begin_ = now;
     std::shared_ptr<service::HttpInterface> http = https_;
-    const auto end = [weak = weak_from_this(), loop = loop_, done, now](std::optional<std::string> body,
-                                                                        const ErrorResult& error) {
+    const auto end = [weak = weak_from_this(), loop = loop_, done, now, ipv6](std::optional<std::string> body,
+                                                                              const ErrorResult& error) {
       loop->Post([=, body = std::move(body)] {
-        if (const auto self = weak.lock()) self->EndQuery(now, body, error, done);
+        if (const auto self = weak.lock()) self->EndQuery(now, ipv6, body, error, done);
       });
     };
     lock.unlock();
 
-    const std::string url = GetUrl();
+    const std::string url = GetUrl(ipv6);
     if (url.empty())
       return end({}, Problem("moravel_query_with_invalid_param", "moravel query with empty url"));
     if (auto own = service::ServiceFactory::GetInstance()->GetService<service::HttpInterface>(
@@ -125,7 +131,7 @@ class MoravelServiceImpl final : public MoravelService,
         [answer](const ErrorResult& error) { answer.Fail(error); });
   }
 
-  void EndQuery(std::int64_t begin, const std::optional<std::string>& body, ErrorResult error,
+  void EndQuery(std::int64_t begin, bool ipv6, const std::optional<std::string>& body, ErrorResult error,
                 const Done& done) {
     {
       std::lock_guard lock(mutex_);
@@ -140,6 +146,7 @@ class MoravelServiceImpl final : public MoravelService,
       return;
     }
     logger_.Info("[moravel] query moravel servers lists success");
+    asked_for_ipv6_ = ipv6;
     policy_.Clear();  // every site begins anew with what came
     done.Succeed();
   }
@@ -166,7 +173,7 @@ class MoravelServiceImpl final : public MoravelService,
   }
 
   // Empty when nobody tells for whom to ask, or when anybody could answer.
-  std::string GetUrl() const {
+  std::string GetUrl(bool ipv6) const {
     const auto setting = Setting::Get();
     const auto delegate = Delegate();
     if (!delegate) {
@@ -191,7 +198,7 @@ class MoravelServiceImpl final : public MoravelService,
                       {"env", delegate->GetEnv(), true},
                       {"vhost", delegate->GetVhost(), true},
                       {"net", delegate->GetNetType(), false},
-                      {"requireIpv6", setting->enable_ipv6 ? "true" : "", false}};
+                      {"requireIpv6", ipv6 ? "true" : "", false}};
     for (const auto& each : parameters)
       if (each.always || !each.value.empty()) url.SetParameter(each.name, each.value);
     return url.Dumps();
@@ -222,6 +229,7 @@ class MoravelServiceImpl final : public MoravelService,
   const base::Logger logger_ = base::LoggerFactory::GetLogger("nolm.ryx");
   MoravelCache cache_;
   NetworkPolicy policy_;
+  std::atomic<bool> asked_for_ipv6_ = false;  // when the last answer came
 
   std::mutex mutex_;
   std::shared_ptr<base::TaskLoop> loop_;            // of the engine that runs; none between two

@@ -25,7 +25,8 @@ class NetworkPolicy {
   ServerGroup GetNextServerGroup(SiteType site, bool force) const;
   void UpdatePolicyContent(SiteType site, ServerGroup group, const std::vector<std::string>& servers);
 
-  /// A success keeps the site with its servers for longer. A failure with IPv6 leaves only IPv4 for 12 hours.
+  /// A success keeps the site with its servers for longer. A failure with IPv6 leaves only IPv4 for 12 hours,
+  /// while the device has any.
   void UpdateConnectStatus(const std::vector<ConnectResultContext>& results);
 
   void Clear();
@@ -50,7 +51,7 @@ class NetworkPolicy {
     std::array<Rotation, 3> rotations;
   };
 
-  bool Ipv6Inhibited() const;  // under the lock
+  bool Ipv6Inhibited(int stack) const;  // under the lock
 
   const base::Logger logger_ = base::LoggerFactory::GetLogger("nolm.ryx");
   mutable std::mutex mutex_;

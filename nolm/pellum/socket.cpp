@@ -123,10 +123,12 @@ int DetectLocalIpstack() {
     if (!socket || connect(socket.fd(), address.get(), address.size()) != 0) return SocketAddress();
     return SocketAddress::Local(socket);
   };
-  const SocketAddress v6 = local_address("2001:503:ba3e::2:30");
+  const SocketAddress v4 = local_address("198.41.0.4"), v6 = local_address("2001:503:ba3e::2:30");
+  // Where nobody hands out IPv4 addresses, a device may give itself one, with a route to everywhere.
+  const bool given = v4.valid() && !v4.ip().starts_with("169.254.");
   const bool global =
       v6.valid() && (reinterpret_cast<const sockaddr_in6*>(v6.get())->sin6_addr.s6_addr[0] & 0xe0) == 0x20;
-  return (local_address("198.41.0.4").valid() ? 1 : 0) | (global ? 2 : 0);
+  return (given ? 1 : 0) | (global ? 2 : 0);
 }
 
 }  // namespace pellum::comm

@@ -5,6 +5,7 @@
 
 #include "nolm/ryx/address.h"
 #include "nolm/ryx/local_error.h"
+#include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
 
 namespace nolm::ryx {
@@ -27,14 +28,14 @@ std::vector<std::string> ServersOf(SiteType site) {
 std::vector<IPPortItem> FindAddresses(
     const std::vector<std::string>& servers, const pellum::comm::SocketBreaker& breaker,
     const std::function<void(const pellum::link::DnsProfile& profile)>& report_dns) {
-  const bool enable_ipv6 = Setting::Get()->enable_ipv6;
+  const bool keep_ipv6 = NetworkService::GetInstance().TakesIpv6();
   std::vector<IPPortItem> items;
   for (const std::string& server : servers) {
     const Address address(server);
     if (!std::in_range<std::uint16_t>(address.uri.port)) continue;
     const auto port = static_cast<std::uint16_t>(address.uri.port);
     pellum::link::DnsProfile look_up;
-    auto ips = pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, enable_ipv6);
+    auto ips = pellum::comm::GetHostByName(address.uri.host, kDnsLimit, breaker, keep_ipv6);
     look_up.end_time = pellum::link::Ticks();
     look_up.host = address.uri.host;
     if (ips.empty()) look_up.OnFailed();

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "nolm/ryx/setting.h"
+
 namespace nolm::ryx {
 
 NetworkService& NetworkService::GetInstance() {
@@ -48,6 +50,8 @@ int NetworkService::LocalIpstack() {
   logger().Info("net_service, detect local ip stack type=", type);
   return type;
 }
+
+bool NetworkService::TakesIpv6() { return Setting::Get()->enable_ipv6 || LocalIpstack() == 2; }
 
 bool NetworkService::RegisterListener(std::uint64_t key, Listener listener) {
   if (key == 0 || !listener) {

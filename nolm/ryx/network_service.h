@@ -37,6 +37,8 @@ class NetworkService {
   bool IsNetworkAvailable();
   int net_type();
   int LocalIpstack();
+  /// Whether IPv6 addresses are taken: the settings want them, or the device has nothing else.
+  bool TakesIpv6();
 
   /// A key's second listener takes the place of its first. Key 0 and empty listeners are refused.
   bool RegisterListener(std::uint64_t key, Listener listener);

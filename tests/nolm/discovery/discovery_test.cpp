@@ -12,8 +12,8 @@
 #include "nolm/discovery/moravel_service.h"
 #include "nolm/discovery/network_policy.h"
 #include "nolm/ryx/date_time.h"
-#include "nolm/ryx/network_service.h"
 #include "nolm/ryx/ryx_manager.h"
+#include "tests/nolm/pellum/ip_stack.h"
 #include "tests/nolm/ryx/owner.h"
 #include "tests/nolm/ryx/tls_peer.h"
 #include "tests/support/journal.h"
@@ -149,14 +149,7 @@ TEST_F(CacheTest, ADamagedFileIsIgnored) {
 // ---- Which server is next ----
 
 struct PolicyTest : CacheTest {
-  PolicyTest() {
-    struct Network : NetworkInterface {
-      bool IsNetworkAvailable() override { return true; }
-      int net_type() override { return 1; }
-      int LocalIpstack() override { return 3; }
-    };
-    NetworkService::GetInstance().set_impl(std::make_shared<Network>());
-  }
+  PolicyTest() { UseIpStack(3); }
   NetworkPolicy policy;
 };
 
@@ -199,6 +192,23 @@ TEST_F(PolicyTest, AFailureWithIpv6LeavesIpv4ForTwelveHours) {
   EXPECT_EQ(served(), (std::set{v4, v6}));
 }
 
+TEST_F(PolicyTest, ADeviceWithNothingButIpv6HasAllItsServersAllTheTime) {
+  const Servers v6 = {"tls://[2001:db8::1]:1", "tls://[2001:db8::2]:1"};
+  policy.UpdatePolicyContent(SiteType::MainSite, kServerOfMain, {"tls://192.0.2.1:1", v6[0], v6[1]});
+  policy.UpdatePolicyContent(SiteType::UploadSite, kServerOfMain, v6);
+  UseIpStack(2);
+  for (int attempt = 0; attempt < 7; ++attempt) {
+    for (const SiteType site : {SiteType::MainSite, SiteType::UploadSite}) {
+      EXPECT_FALSE(policy.NeedUpdateServerList(site)) << attempt;
+      EXPECT_EQ(policy.GetServerList(site), Servers{v6[attempt % 2]});
+      policy.UpdateConnectStatus({{false, v6[attempt % 2], site}});
+    }
+  }
+  EXPECT_TRUE(policy.NeedUpdateServerList(SiteType::MainSite)) << "none of them answers";
+  UseIpStack(3);
+  EXPECT_EQ(policy.GetServerList(SiteType::MainSite), Servers{"tls://192.0.2.1:1"});
+}
+
 // ---- The service ----
 
 struct Host : MoravelDelegate {
@@ -212,6 +222,7 @@ struct ServiceTest : testing::Test {
   ServiceTest() {
     Configure();
     NolmConfig::GetInstance()->Setup();
+    UseIpStack(3);
   }
   ~ServiceTest() override {
     NolmConfig::Destroy();
@@ -331,6 +342,22 @@ TEST_F(ServiceTest, WithoutAnAnswerTheSettingsServersAreUsed) {
   EXPECT_EQ(service->GetServerList(SiteType::HugeUploadSite), Servers{"tls://files.test:443"});
 }
 
+TEST_F(ServiceTest, WhoLosesIpv4AsksForOtherServersOnce) {
+  const auto service = GetRyxManager()->GetMoravelService();
+  service->Init();
+  while (Ask(*service).get() != "") {
+  }
+  UseIpStack(2);
+  seen.Clear();
+  AnswerWith(Answer("tls://[2001:db8::1]:443"));
+  service->GetServerList(SiteType::MainSite);  // there is none to be had yet
+  EXPECT_NE(seen.With("GET", 1).at(0).find("&requireIpv6=true&"), std::string::npos);
+  while (Ask(*service).get() != "") {
+  }
+  EXPECT_EQ(service->GetServerList(SiteType::MainSite), Servers{"tls://[2001:db8::1]:443"});
+  EXPECT_EQ(Ask(*service).get(), "") << "another query was under way";
+}
+
 TEST_F(ServiceTest, OneQueryAtATimeAndNoneOutlivesTheEngine) {
   const auto service = GetRyxManager()->GetMoravelService();
   silent = true;
@@ -364,6 +391,7 @@ TEST_F(ServiceTest, OneQueryAtATimeAndNoneOutlivesTheEngine) {
 TEST_F(ServiceTest, AnAgentFindsItsServer) {
   TlsPeer peer;
   Configure();  // the long link keeps the roots that it has
+  UseIpStack(3);
   AnswerWith(Answer(base::Concat("tls://127.0.0.1:", peer.port(), "?t=0")));
   const auto agent = CreateUserAgent("");
   const auto owner = std::make_shared<Owner>();

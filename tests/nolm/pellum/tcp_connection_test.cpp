@@ -7,6 +7,7 @@
 
 #include "nolm/base/deployment.h"
 #include "nolm/pellum/over_pellum_config.h"
+#include "tests/nolm/pellum/ip_stack.h"
 #include "tests/nolm/pellum/tls_server.h"
 
 namespace nolm::ryx {
@@ -51,6 +52,7 @@ class TcpConnectionTest : public testing::Test {
     NolmConfig::GetInstance()->AddConfigImplement(ConnectionPlugType::pellum_plugin,
                                                   std::make_shared<OverPellumConfig>());
     NolmConfig::GetInstance()->Setup();
+    UseIpStack(3);
     session_loop_->Start();
     network_loop_->Start();
   }
@@ -160,6 +162,22 @@ TEST_F(TcpConnectionTest, TellsWhichServersFailed) {
     EXPECT_EQ(profiles[0].error_kind, each.profiles[0].error_kind);
     EXPECT_EQ(profiles[0].error_code, each.profiles[0].error_code);
     EXPECT_EQ(profiles[0].address, server);
+  }
+}
+
+TEST_F(TcpConnectionTest, TriesIpv6WhereTheDeviceHasNothingElse) {
+  for (const int stack : {0, 1, 2, 3}) {
+    UseIpStack(stack);
+    const auto connection = Make();
+    OnSession([&] {
+      connection->set_delegate(&owner);
+      connection->SetServerList({"tls://[::1]:1"});
+      connection->Connect();
+    });
+    EXPECT_EQ(owner.WaitFor("<failed -3>"), "<failed -3>");
+    std::promise<std::size_t> tried;
+    OnSession([&] { tried.set_value(connection->ConnectionProfiles().size()); });
+    EXPECT_EQ(tried.get_future().get(), stack == 2 ? 1u : 0u) << stack;
   }
 }
 
