@@ -487,11 +487,13 @@ void WQXAuthServiceImpl::OnRefreshEnd(SignIn sign_in, const WQXAuthToken& token,
   std::unique_lock lock(mutex_);
   if (sign_in != sign_in_) return;
   refreshing_ = false;
-  // A service without the time for it has brought nothing, so the next refresh isn't in vain. But only one:
-  // it may go on like this for hours, while the application has good tokens.
-  const bool once_more = !std::exchange(was_late_, late) && late;
-  const bool failed = error.status != 0 && !once_more;
-  if (once_more) not_refreshed_until_ = 0;
+  // A service without the time for it has brought nothing, so the next refresh isn't in vain. But only for
+  // some seconds: it may go on like this for hours, while the application has good tokens.
+  const std::int64_t now = DateTime::ElapsedMillis();
+  late_since_ = late ? std::min(late_since_, now) : INT64_MAX;
+  const bool again = late && now - late_since_ <= parts_.times.refused;
+  const bool failed = error.status != 0 && !again;
+  if (again) not_offered_until_ = not_refreshed_until_ = 0;
   if (failed) expired_reason_ = error.status == 401 ? 6 : 5;
   if (usable) {  // from now on a refusal may be theirs
     token_ = token;

@@ -183,8 +183,9 @@ class WQXAuthServiceImpl final : public nolm::ryx::UserAgentDelegate,
   // Of these tokens. The first ends with any others. The second goes on with those of a refresh, or a service
   // that refuses fresh tokens would be asked for more without end.
   std::int64_t not_offered_until_ = 0, not_refreshed_until_ = 0;
+  // The service has had no time for any refresh since then.
+  std::int64_t late_since_ = INT64_MAX;
   bool refreshing_ = false;       // a refresh token may count only once
-  bool was_late_ = false;         // the service, with the last refresh
   bool asks_later_ = false;       // the application, again
   bool registers_later_ = false;  // with the refused token, once it may be tried again
 };

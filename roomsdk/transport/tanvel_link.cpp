@@ -406,7 +406,10 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
         // the time would keep a dead one.
         if (now > before + param.heartbeat_interval && decisive_heartbeat_ == 0) {
           decisive_heartbeat_ = id;
-          looks = 0;
+          // A radio that wakes up takes its time for the first answer. It gets that only behind a short
+          // pause, which seems longer by up to two looks: behind a long one the connection is probably dead.
+          const bool is_long = now > before + param.read_idle_timeout + 2 * param.check_interval;
+          looks = is_long ? 0 : -2;
           last_read_ = std::min(last_read_, before);
         }
       }

@@ -170,23 +170,25 @@ TEST_F(MessagingBackend, PhotosArriveWhileTheirTokenExpires) {
   End(engine);
 }
 
-TEST_F(MessagingBackend, ARefreshForWhichTheServiceHadNoTimeIsTriedOnceMore) {
+// The old token is offered again at once, since only its refusal leads to the next refresh.
+TEST_F(MessagingBackend, AServiceWithoutTimeForARefreshIsAskedAgainForAWhile) {
   times.ask = times.none = 20;
-  times.ask_interval = times.refused = 0;
-  const auto engine = StartEngine();
-  for (const int late : {1, 2}) {
-    const std::string uid = Concat("user-", late);
+  times.ask_interval = 0;
+  for (const int patience : {1'000'000, 0}) {
+    times.refused = patience;
+    const auto engine = StartEngine();
+    const std::string uid = Concat("user-", patience);
     const auto side = std::make_shared<Side>();
     side->give = [=](auto reason, auto reply) { reply.Succeed({reason == 1 ? "access" : "newer", uid}); };
     const auto user = MakeUser(*engine, side, uid);
     SignIn(*user, *side);
     service.SetTokens(uid, "newer", uid);
-    service.SetAnswer("/r/OAuthI/refreshToken", {"\x80", 408}, late);
+    service.SetAnswer("/r/OAuthI/refreshToken", {"\x80", 408}, 2);
     Upload(*user);
-    journal.With("photo", late);
-    EXPECT_EQ(side->journal.With("token?"), late == 1 ? Lines{"token? 1"} : (Lines{"token? 1", "token? 5"}));
+    journal.With("photo", patience ? 1 : 2);
+    EXPECT_EQ(side->journal.With("token?"), patience ? Lines{"token? 1"} : (Lines{"token? 1", "token? 5"}));
+    End(engine);
   }
-  End(engine);
 }
 
 TEST_F(MessagingBackend, AServiceThatNeverHasTimeIsLeftOnce) {

@@ -581,6 +581,26 @@ TEST(TanvelLink, LeavesAConnectionBehindASleepOnlyWhenNobodyAnswers) {
   nolm::base::ElapsedClock::slept = 0s;
 }
 
+// The radio has to wake up, too.
+TEST(TanvelLink, KeepsAConnectionWhoseFirstAnswerBehindAShortSleepIsSlow) {
+  RoomService service;
+  service.SetAnswer(kCall, {});
+  TanvelLinkParam param = Fast();
+  param.check_interval = 1s;
+  param.heartbeat_interval = 500ms;  // so that the service hears of each look
+  User user(service, "ann", param);
+  user.LoginAndWait();
+  service.Disturb("/h", Reply::kHold, 2);
+  const std::size_t before = service.Received("/h").size();
+  nolm::base::ElapsedClock::slept = param.read_idle_timeout;
+  EXPECT_GE(service.WaitFor("/h", before + 2).size(), before + 2);
+  service.ReleaseReplies();
+  EXPECT_EQ(user.Outcome(user.Request(kCall)), "||{}");
+  EXPECT_EQ(service.Received("/reg").size(), 1u);
+  user.link.Stop();
+  nolm::base::ElapsedClock::slept = 0s;
+}
+
 // Whoever runs an application finds the reason in its log, and not a line for each attempt.
 TEST(TanvelLink, TellsOnceWhyNobodyGetsIn) {
   static std::atomic<int> certificates = 0, refusals = 0;
