@@ -28,8 +28,8 @@ awaitable<error_code> ReadAnswer(Connection& connection, Parser& answer, bool he
       co_return error;
     }
     have += static_cast<std::size_t>(count);
-    // When a last chunk comes in pieces, Beast asserts that it sees the whole of it the second time. Newer ones
-    // take its line at once; then the rest doesn't begin with "0", and nothing would follow it.
+    // When a last chunk comes in pieces, Beast asserts that it sees the whole of it the second time. Newer
+    // ones take its line at once; then the rest doesn't begin with "0", and nothing would follow it.
     if (seen > 0 && in[0] == '0' && have < std::string_view("0\r\n\r\n").size()) continue;
     const std::size_t used = answer.put(asio::buffer(in.data(), have), error);
     if (answer.is_done() || (head_only && answer.is_header_done())) co_return error_code();

@@ -116,7 +116,7 @@ T ToInt(std::string_view text) {
   return value;
 }
 
-/// The same for a fraction, with a point whatever the host's locale has there. Too large a number is infinite.
+/// The same for a fraction, with a point in every locale of the host's. Too large a number is infinite.
 inline double ToDouble(const std::string& text) {
   static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
   return strtod_l(text.c_str(), nullptr, plain);

@@ -189,16 +189,12 @@ class MoravelServiceImpl final : public MoravelService,
       const char* name;
       std::string value;
       bool always;
-    } parameters[] = {{"sdkver", delegate->GetSdkVersion(), true},
-                      {"os", delegate->GetOs(), true},
-                      {"uid", delegate->GetUid(), false},
-                      {"org_id", delegate->GetOrgId(), false},
-                      {"appkey", delegate->GetAppKey(), true},
-                      {"ver", delegate->GetAppVersion(), true},
-                      {"env", delegate->GetEnv(), true},
-                      {"vhost", delegate->GetVhost(), true},
-                      {"net", delegate->GetNetType(), false},
-                      {"requireIpv6", ipv6 ? "true" : "", false}};
+    } parameters[] = {
+        {"sdkver", delegate->GetSdkVersion(), true}, {"os", delegate->GetOs(), true},
+        {"uid", delegate->GetUid(), false},          {"org_id", delegate->GetOrgId(), false},
+        {"appkey", delegate->GetAppKey(), true},     {"ver", delegate->GetAppVersion(), true},
+        {"env", delegate->GetEnv(), true},           {"vhost", delegate->GetVhost(), true},
+        {"net", delegate->GetNetType(), false},      {"requireIpv6", ipv6 ? "true" : "", false}};
     for (const auto& each : parameters)
       if (each.always || !each.value.empty()) url.SetParameter(each.name, each.value);
     return url.Dumps();
