@@ -1,7 +1,8 @@
 // A user enters a room and says hello, against the service that `./run service` starts:
 //   minimal HOST:PORT ROOT_CERTIFICATE [USER]
 // Builds against the installed package:
-//   g++ -std=c++20 minimal.cpp -I PREFIX/include/Halvern -L PREFIX/lib -lHalvern -lHalvernPlatform
+//   g++ -std=c++20 minimal.cpp -I PREFIX/include/Halvern -L PREFIX/lib -Wl,-rpath,PREFIX/lib \
+//     -lHalvern -lHalvernPlatform
 #include <api/Halvern.h>
 
 #include <atomic>

@@ -69,9 +69,9 @@ class MoravelServiceImpl final : public MoravelService,
   }
 
   std::vector<std::string> GetServerList(SiteType site, bool force) override {
-    // On its last network the device may have had IPv4, and got no other servers.
-    const bool lacks_ipv6 = !asked_for_ipv6_ && NetworkService::GetInstance().TakesIpv6();
-    if (lacks_ipv6 || cache_.IsModelExpired()) AsyncFetchServerLists(nullptr, nullptr);
+    // The servers that it was given on its last network may be of no use on this one.
+    const bool other_kind = asked_for_ipv6_ != NetworkService::GetInstance().TakesIpv6();
+    if (other_kind || cache_.IsModelExpired()) AsyncFetchServerLists(nullptr, nullptr);
     if (force || policy_.NeedUpdateServerList(site)) {
       ServerGroup group = policy_.GetNextServerGroup(site, force);
       const auto servers = FindServers(site, &group);

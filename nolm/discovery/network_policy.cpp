@@ -53,6 +53,7 @@ std::vector<std::string> NetworkPolicy::GetServerList(SiteType site) {
   if (allowed & 1) pick(IpType::kIPv4);
   if (allowed & 2) pick(IpType::kIPv6);
   if (servers.empty()) pick(IpType::kNone);
+  if (servers.empty() && allowed == 2) pick(IpType::kIPv4);  // a VPN may lead there
   if (servers.size() > 1 && base::RandomInt(0, 2) == 1) std::swap(servers[0], servers[1]);
   return servers;
 }

@@ -207,6 +207,11 @@ TEST_F(PolicyTest, ADeviceWithNothingButIpv6HasAllItsServersAllTheTime) {
   EXPECT_TRUE(policy.NeedUpdateServerList(SiteType::MainSite)) << "none of them answers";
   UseIpStack(3);
   EXPECT_EQ(policy.GetServerList(SiteType::MainSite), Servers{"tls://192.0.2.1:1"});
+
+  const Servers behind_a_vpn = {"tls://192.0.2.1:1"};
+  policy.UpdatePolicyContent(SiteType::MainSite, kServerOfDebug, behind_a_vpn);
+  UseIpStack(2);
+  EXPECT_EQ(policy.GetServerList(SiteType::MainSite), behind_a_vpn);
 }
 
 // ---- The service ----
@@ -342,7 +347,7 @@ TEST_F(ServiceTest, WithoutAnAnswerTheSettingsServersAreUsed) {
   EXPECT_EQ(service->GetServerList(SiteType::HugeUploadSite), Servers{"tls://files.test:443"});
 }
 
-TEST_F(ServiceTest, WhoLosesIpv4AsksForOtherServersOnce) {
+TEST_F(ServiceTest, OnANetworkOfAnotherKindItAsksForOtherServers) {
   const auto service = GetRyxManager()->GetMoravelService();
   service->Init();
   while (Ask(*service).get() != "") {
@@ -356,6 +361,11 @@ TEST_F(ServiceTest, WhoLosesIpv4AsksForOtherServersOnce) {
   }
   EXPECT_EQ(service->GetServerList(SiteType::MainSite), Servers{"tls://[2001:db8::1]:443"});
   EXPECT_EQ(Ask(*service).get(), "") << "another query was under way";
+
+  UseIpStack(1);
+  seen.Clear();
+  service->GetServerList(SiteType::MainSite);
+  EXPECT_EQ(seen.With("GET", 1).at(0).find("requireIpv6"), std::string::npos);
 }
 
 TEST_F(ServiceTest, OneQueryAtATimeAndNoneOutlivesTheEngine) {
