@@ -9,14 +9,21 @@ set(CMAKE_POSITION_INDEPENDENT_CODE ON)
 set(CMAKE_CXX_VISIBILITY_PRESET hidden)
 set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
 set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+if(NOT CMAKE_LIBRARY_OUTPUT_DIRECTORY)  # one for all: the engines' libraries are looked for next to the others
+  set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/lib)
+endif()
+set(CMAKE_UNITY_BUILD OFF)  # files of one folder use the same names in their anonymous namespaces
 
 add_compile_options(-Wall -Wextra -fmacro-prefix-map=${PROJECT_SOURCE_DIR}/=)
+if(NOT PROJECT_IS_TOP_LEVEL)
+  add_compile_options(-w -fexceptions -frtti)  # a host's -Werror and -fno-… are meant for its own code
+endif()
 set(CMAKE_CXX_FLAGS_RELEASE "-O2 -DNDEBUG")
 add_compile_options("$<$<CONFIG:Release>:-ffunction-sections;-fdata-sections>")  # what nobody calls stays out
 add_link_options("$<$<CONFIG:Release>:LINKER:--gc-sections>")
 # g++ 12 takes the assignment of a short literal to a std::string for an overlap once it optimises.
 add_compile_options("$<$<AND:$<CXX_COMPILER_ID:GNU>,$<CONFIG:Release>>:-Wno-restrict>")
-include_directories(${PROJECT_SOURCE_DIR})
+include_directories(BEFORE ${PROJECT_SOURCE_DIR})  # a host may have a platform/system.h, too
 
 if(PROJECT_IS_TOP_LEVEL)
   find_program(CCACHE ccache)
@@ -45,6 +52,7 @@ endif()
 
 set(THREADS_PREFER_PTHREAD_FLAG ON)
 find_package(Threads REQUIRED)
+find_package(Boost 1.81 CONFIG REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(Protobuf REQUIRED)
@@ -54,7 +62,7 @@ find_package(SQLite3 REQUIRED)
 add_library(halvern_asio STATIC ${PROJECT_SOURCE_DIR}/cmake/asio.cpp)
 target_compile_definitions(halvern_asio PUBLIC BOOST_ASIO_SEPARATE_COMPILATION BOOST_BEAST_SEPARATE_COMPILATION
                                                BOOST_ASIO_NO_DEPRECATED)
-target_link_libraries(halvern_asio PUBLIC OpenSSL::SSL Threads::Threads)
+target_link_libraries(halvern_asio PUBLIC Boost::headers OpenSSL::SSL Threads::Threads)
 
 # halvern_library(name FILES a.cpp ... USES other ...)
 function(halvern_library name)

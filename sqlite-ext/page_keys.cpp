@@ -1,4 +1,5 @@
 // Setting and changing the key of a database.
+#include <dlfcn.h>
 #include <sqlite3.h>
 
 #include <memory>
@@ -29,6 +30,13 @@ bool IsInMemory(sqlite3* db) {
 std::shared_ptr<const PageCipher> MakeCipher(const void* key, int size) {
   if (!key || size <= 0) return nullptr;
   return std::make_shared<PageCipher>(std::string_view(static_cast<const char*>(key), size));
+}
+
+// SQLCipher has functions of the same names, and a process that links both calls those of the first. A
+// connection that isn't ours is for the next.
+int PassOn(const char* function, sqlite3* db, const char* name, const void* key, int size) {
+  const auto next = reinterpret_cast<decltype(&sqlite3_key_v2)>(dlsym(RTLD_NEXT, function));
+  return next ? next(db, name, key, size) : SQLITE_NOTFOUND;
 }
 
 // Copies all pages. `end` hears whether that worked, before what a failure leaves is rolled back.
@@ -71,11 +79,11 @@ int Rewrite(sqlite3* db, PageKeys& keys, std::shared_ptr<const PageCipher> key) 
 
 int sqlite_ext::KeepTemporaryFilesInMemory(sqlite3* db) { return Execute(db, "PRAGMA temp_store=MEMORY"); }
 
-int sqlite3_key(sqlite3* db, const void* key, int size) {
+int sqlite3_key_v2(sqlite3* db, const char* name, const void* key, int size) {
   auto cipher = MakeCipher(key, size);
   if (!cipher || IsInMemory(db)) return SQLITE_OK;
   PageKeys* const keys = sqlite_ext::KeysOf(db);
-  if (!keys) return SQLITE_NOTFOUND;
+  if (!keys) return PassOn("sqlite3_key_v2", db, name, key, size);
   if (sqlite3_txn_state(db, "main") != SQLITE_TXN_NONE) return SQLITE_BUSY;
   keys->read = keys->write = std::move(cipher);
   // Pages that were read before would be written back under a key that isn't the file's.
@@ -83,10 +91,10 @@ int sqlite3_key(sqlite3* db, const void* key, int size) {
   return sqlite_ext::KeepTemporaryFilesInMemory(db);
 }
 
-int sqlite3_rekey(sqlite3* db, const void* key, int size) {
+int sqlite3_rekey_v2(sqlite3* db, const char* name, const void* key, int size) {
   if (IsInMemory(db)) return SQLITE_OK;
   PageKeys* const keys = sqlite_ext::KeysOf(db);
-  if (!keys) return SQLITE_NOTFOUND;
+  if (!keys) return PassOn("sqlite3_rekey_v2", db, name, key, size);
   auto cipher = MakeCipher(key, size);
   if (!cipher && !keys->read) return SQLITE_OK;
   const sqlite_ext::Locked locked(db);  // other threads may use the connection
@@ -109,7 +117,5 @@ int sqlite3_rekey(sqlite3* db, const void* key, int size) {
   return code;
 }
 
-int sqlite3_key_v2(sqlite3* db, const char*, const void* key, int size) { return sqlite3_key(db, key, size); }
-int sqlite3_rekey_v2(sqlite3* db, const char*, const void* key, int size) {
-  return sqlite3_rekey(db, key, size);
-}
+int sqlite3_key(sqlite3* db, const void* key, int size) { return sqlite3_key_v2(db, "main", key, size); }
+int sqlite3_rekey(sqlite3* db, const void* key, int size) { return sqlite3_rekey_v2(db, "main", key, size); }
