@@ -57,6 +57,9 @@ find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(Protobuf REQUIRED)
 find_package(SQLite3 REQUIRED)
+if(NOT TARGET SQLite3::SQLite3)  # its name before CMake 4.3
+  add_library(SQLite3::SQLite3 ALIAS SQLite::SQLite3)
+endif()
 
 # Asio and Beast cost most of the build: their bodies are compiled once.
 add_library(halvern_asio STATIC ${PROJECT_SOURCE_DIR}/cmake/asio.cpp)

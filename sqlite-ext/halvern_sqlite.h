@@ -36,8 +36,8 @@ HALVERN_SQLITE_API int halvern_sqlite_init(int as_default);
 
 /* Sets the key that the main database is read and written with, before its first use. A wrong one shows at
  * the first statement, which fails with SQLITE_NOTADB. No key, or a database in memory: nothing happens. A
- * connection with another VFS is left to the next library that has this function, as SQLCipher; without one it
- * gets SQLITE_NOTFOUND. */
+ * connection with another VFS is left to the next library that has this function, as SQLCipher; without one
+ * it gets SQLITE_NOTFOUND. */
 HALVERN_SQLITE_API int sqlite3_key(struct sqlite3* db, const void* key, int size);
 
 /* Writes the main database anew with another key, or with none. Needs the file for itself: SQLITE_BUSY when
