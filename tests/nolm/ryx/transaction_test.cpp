@@ -359,11 +359,11 @@ TEST_F(TransactionTest, WhateverHappensEveryCallEndsOnce) {
       });
     for (auto& caller : callers) caller.join();
     callers.clear();
-    agent = nullptr;
-    EXPECT_EQ(calls, ends);
+    agent = nullptr;  // a thread of its own may still hold it, and end it a little later
+    EXPECT_TRUE(Eventually([&] { return calls == ends; }));
     for (const auto& of_caller : outcomes)
       for (const auto& outcome : of_caller) {
-        EXPECT_NE(outcome->text(), "");
+        EXPECT_TRUE(Eventually([&] { return outcome->text() != ""; }));
         EXPECT_EQ(outcome->text().find(';'), std::string::npos) << outcome->text();
       }
   }
