@@ -28,13 +28,11 @@ std::string NetworkPolicy::Rotation::Next() {
   return servers.empty() ? "" : servers[place];
 }
 
-bool NetworkPolicy::Ipv6Inhibited(int stack) const {
-  return stack != 2 && DateTime::ElapsedMillis() < ipv6_inhibited_until_;  // 2: there is nothing else
-}
+bool NetworkPolicy::Ipv6Inhibited() const { return DateTime::ElapsedMillis() < ipv6_inhibited_until_; }
 
 std::vector<std::string> NetworkPolicy::GetServerList(SiteType site) {
   const int stack = NetworkService::GetInstance().LocalIpstack();
-  const bool takes_ipv6 = NetworkService::GetInstance().TakesIpv6();
+  const bool enable_ipv6 = Setting::Get()->enable_ipv6;
   std::lock_guard lock(mutex_);
   const auto found = site_server_lists_.find(site);
   if (found == site_server_lists_.end()) {
@@ -47,9 +45,10 @@ std::vector<std::string> NetworkPolicy::GetServerList(SiteType site) {
     if (std::string server = found->second.of(type).Next(); !server.empty())
       servers.push_back(std::move(server));
   };
-  const int allowed = stack == 0 || !takes_ipv6 || Ipv6Inhibited(stack) ? 1 : stack;
+  // A device with nothing but IPv6 has no choice.
+  const int allowed = stack == 0 || (stack == 3 && (!enable_ipv6 || Ipv6Inhibited())) ? 1 : stack;
   logger_.Info("[moravel] policy allowed ip_stack_type=", MoravelTools::IpStackTypeDescription(allowed),
-               ", ipv6_enabled=", takes_ipv6 ? "true" : "false");
+               ", ipv6_enabled=", enable_ipv6 ? "true" : "false");
   if (allowed & 1) pick(IpType::kIPv4);
   if (allowed & 2) pick(IpType::kIPv6);
   if (servers.empty()) pick(IpType::kNone);
@@ -67,7 +66,7 @@ bool NetworkPolicy::NeedUpdateServerList(SiteType site) const {
     const SiteServerList& list = found->second;
     const auto has = [&list](IpType type) { return !list.of(type).servers.empty(); };
     const bool usable =
-        has(IpType::kIPv4) || has(IpType::kNone) || (has(IpType::kIPv6) && !Ipv6Inhibited(stack));
+        has(IpType::kIPv4) || has(IpType::kNone) || (has(IpType::kIPv6) && (stack == 2 || !Ipv6Inhibited()));
     const bool reserve = list.server_group == kServerOfCandidate || list.server_group == kServerOfDisaster;
     need_update = !usable || (list.server_group != kServerOfDebug &&
                               list.loops() >= (reserve ? kRoundsOfReserve : kRounds));

@@ -51,7 +51,7 @@ class NetworkPolicy {
     std::array<Rotation, 3> rotations;
   };
 
-  bool Ipv6Inhibited(int stack) const;  // under the lock
+  bool Ipv6Inhibited() const;  // under the lock
 
   const base::Logger logger_ = base::LoggerFactory::GetLogger("nolm.ryx");
   mutable std::mutex mutex_;
