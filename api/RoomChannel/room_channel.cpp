@@ -72,8 +72,8 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
 void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message, bool joined) {
   std::unique_lock lock(mutex_);
   if (room->left) return;
-  listening_ = entered_;  // it may have been in the room before
-  const bool listening = listening_;
+  const bool listening = listening_ = entered_;  // it may have been in the room before
+  if (!listening) unheard_.clear();
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
@@ -141,6 +141,7 @@ void TEQORoomChannel::leaveRoom() {
   room_->left = true;
   room_ = std::make_shared<Room>(identity_);
   listening_ = entered_ = false;
+  unheard_.clear();
   const auto components = std::exchange(components_, {});
   // Transfers go on, and their owner stays.
   std::get<std::shared_ptr<TEQODocument>>(components_) = std::get<std::shared_ptr<TEQODocument>>(components);
@@ -165,7 +166,19 @@ void TEQORoomChannel::leaveRoom() {
 }
 
 void TEQORoomChannel::Hear() {
+  std::unique_lock lock(mutex_);
   hears_ = true;
+  // Nothing newer comes between, as the user isn't in yet. When the engine is released meanwhile, the rest is
+  // for the next time: a slow host holds up no end.
+  while (hears_ && !unheard_.empty()) {
+    const platform::Dict info = std::move(unheard_.front());
+    unheard_.pop_front();
+    lock.unlock();
+    TellMessage(info);
+    lock.lock();
+  }
+  if (!hears_) return;
+  lock.unlock();
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const auto room = PushedRoom();
   if (!ext || !room) return;
@@ -263,12 +276,18 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
   // What people write to each other is nobody else's business, and data may hold addresses with their keys.
   TEQOLog(log_level, "TEQORoomChannel::message(%@) type(%d) data(%d bytes)", message.messageId, message.type,
           message.data.size());
-  if (type == kUnknown || !hears_ || !PushedRoom()) return;
+  if (type == kUnknown) return;
+  platform::Dict info{{"type", type}, {"message_id", message.messageId}, {"data", data}};
+  std::unique_lock lock(mutex_);
+  if (!listening_) return;
+  if (!hears_) return unheard_.push_back(std::move(info));
+  lock.unlock();
+  TellMessage(info);
+}
+
+void TEQORoomChannel::TellMessage(const platform::Dict& info) const {
   if (const auto host = delegate())
-    halvern::CallHost([&] {
-      host->onTEQORoomChannelEvent(TEQORoomChannelEventMessageReceived,
-                                   {{"type", type}, {"message_id", message.messageId}, {"data", data}});
-    });
+    halvern::CallHost([&] { host->onTEQORoomChannelEvent(TEQORoomChannelEventMessageReceived, info); });
 }
 
 // Lives and conferences have messages that name the new one. A whiteboard has none, so its component looks

@@ -1,5 +1,6 @@
 // The channel behind TEQORoomChannelProtocol: it also receives the room's pushes.
 #pragma once
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -53,13 +54,18 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   const std::string& userID() const { return userID_; }
   /// The user signs out: camera, microphone, picture and sound go off. The visit goes on.
   void EndMedia() { End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>(); }
-  /// The engine begins to end: the host hears no more of its messages.
-  void StopHearing() { hears_ = false; }
+  /// The engine begins to end: the host hears no more of its messages. The service has been told that they
+  /// are here, so those that still come wait for `Hear`.
+  void StopHearing() {
+    const std::lock_guard lock(mutex_);
+    hears_ = false;
+  }
   /// The engine ends: so does all that might still call the host. The visit goes on.
   void EndAll() {
     End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC, TEQOChat, TEQOWhiteBoard, TEQODocument>();
   }
-  /// The user signs in: a visit that goes on hears the room's messages again, also from another engine.
+  /// The user is about to sign in: a visit that goes on hears the room's messages again, also from another
+  /// engine, and first those that have waited.
   void Hear();
 
   std::shared_ptr<TEQOChatProtocol> chat() override { return Get<TEQOChat>(); }
@@ -142,6 +148,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void Left();
   void Pass(std::int64_t log_level, std::int64_t type, const tessmar::room::RoomNotificationModel& message,
             const std::string& data);
+  void TellMessage(const platform::Dict& info) const;
 
   const TEQOMonitorHubConfigModel identity_;
   const std::string &roomID_ = identity_.roomID, &userID_ = identity_.userID;
@@ -149,7 +156,8 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   mutable std::mutex mutex_;
   RoomPtr room_;  // a new one for each visit: answers that come after its end are dropped
   bool listening_ = false, entered_ = false;
-  std::atomic<bool> hears_ = true;  // the host, messages of the room: the engine runs
+  bool hears_ = true;                   // the host, messages of the room: the engine runs
+  std::deque<platform::Dict> unheard_;  // the messages that have come since
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
   /// (`kName`), a constructor that takes the room, an `End`, and a `Retire` that ends it for good.
   std::tuple<std::shared_ptr<TEQOLivePusher>, std::shared_ptr<TEQOLivePlayer>, std::shared_ptr<TEQOVodPlayer>,

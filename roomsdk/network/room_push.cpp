@@ -45,19 +45,19 @@ int Number(const rapidjson::Value& object, const char* name) {
   return value.IsInt() ? value.GetInt() : 0;
 }
 
-/// Whether a user has had this message over the other road. Only the room link has negative object types. It
-/// is kept for the process, since the engine may have been released in between. A message without an id is
-/// always new.
-bool CameOtherwise(const std::string& user, const std::string& message_id, std::int32_t object_type) {
+/// Whether a user has had this message. What the room link repeats it sorts out itself, so there only the
+/// long link's count. Only the room link has negative object types. It is kept for the process, since the
+/// engine may have been released in between. A message without an id is always new.
+bool HasCome(const std::string& user, const RoomNotificationModel& message, std::int32_t object_type) {
   constexpr std::size_t kMost = 1000;  // more than links have open when they break
   static std::mutex& mutex = *new std::mutex;
   static auto& latest = *new std::deque<std::pair<std::string, bool>>;
   const bool over_room_link = object_type < 0;
-  if (message_id.empty()) return false;
-  std::string key = user + message_id;
+  if (message.messageId.empty()) return false;
+  std::string key = nolm::base::Concat(user, message.roomId, ' ', message.messageId);
   const std::lock_guard lock(mutex);
   for (const auto& [known, road] : latest)
-    if (road != over_room_link && known == key) return true;
+    if (!(over_room_link && road) && known == key) return true;
   if (latest.size() == kMost) latest.pop_front();
   latest.emplace_back(std::move(key), over_room_link);
   return false;
@@ -128,7 +128,7 @@ void RoomPushReceiver::Dispatch(const RoomNotificationModel& message, std::strin
     if (room == rooms_.end()) return;
     listener = room->second.listener;
   }
-  if (CameOtherwise(tag_, message.messageId, object_type)) return;
+  if (HasCome(tag_, message, object_type)) return;
   Log(kInfo, "OnReceiveSyncData. msg_type: ", message.type, ". message_id: ", message.messageId);
   auto callback = &RoomNotificationListener::OnRoomMessage;
   for (const auto& [id, own] : kCallbacks)

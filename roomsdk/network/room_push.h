@@ -12,9 +12,9 @@
 namespace tessmar::room {
 
 /// Takes a delivery apart and hands every message to the listener of its room. Data that can't be read or
-/// that nobody waits for is acknowledged like any other: it wouldn't get better. What comes again over the
-/// same road is sorted out before; here it's what comes again over the other one, because the acknowledgement
-/// was lost with the first.
+/// that nobody waits for is acknowledged like any other: it wouldn't get better. What comes again reaches the
+/// listener once: over the other road, because the acknowledgement was lost with the first, or over the long
+/// link, which brings what it had not yet stored when it broke together with what has come since.
 class RoomPushReceiver final : public wqx::WQXSyncPlusTopicEventListener,
                                public wqx::WQXSyncPlusPackageDataHandler,
                                public wqx::WQXSyncPlusBizEventListener {

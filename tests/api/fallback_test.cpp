@@ -199,6 +199,45 @@ TEST_F(Fallback, AVisitToThePreReleaseEnvironmentCostsAndDoublesNoMessage) {
   EXPECT_EQ(host->requests, 2);  // the tokens of one are no use to the other
 }
 
+// The service takes for heard what is still on its way through the engine.
+TEST_F(Fallback, ARestartInACallbackCostsAndDoublesNoMessageOnEitherRoad) {
+  struct Restarter : Visitor {
+    void onTEQORoomChannelEvent(std::int64_t event, const platform::Dict& info) override {
+      Visitor::onTEQORoomChannelEvent(event, info);
+      if (info["data"] == "7") restart();
+    }
+    std::function<void()> restart;
+  };
+  constexpr std::size_t kMessages = 50;
+  const std::function<void()> all_are_here[] = {[&] { service.WaitFor("/p", kMessages); },
+                                                [&] { long_link.WaitFor("/s/synca 200", kMessages); }};
+  for (const auto& wait : all_are_here) {
+    TEQOEnvironments::shareInstance().setDataPath(Concat(folder, "/", &wait - all_are_here));
+    Start();
+    Login("alice");
+    const auto visitor = std::make_shared<Restarter>();
+    visitor->restart = [&] {
+      wait();
+      engine.release();
+      engine.globalInitOnceWithConfig(config);
+    };
+    const auto channel = Enter(visitor);
+    for (std::size_t n = 0; n < kMessages; ++n) service.PushToRoom("r", "chat", 10000, Concat(n));
+    host->events.With("started", 2);
+    Login("alice");
+    service.PushToRoom("r", "chat", 10000, Concat(kMessages));
+    visitor->events.With(Concat("\"", kMessages, "\""), 1);
+    const auto heard = visitor->events.With("message ");
+    ASSERT_EQ(heard.size(), kMessages + 1);
+    for (std::size_t n = 0; n < heard.size(); ++n)
+      EXPECT_NE(heard[n].find(Concat("\"", n, "\"")), std::string::npos) << n << ": " << heard[n];
+    channel->leaveRoom();
+    engine.release();
+    host->events.Clear();
+    service.SetDiscoveryAnswer({only_long_link});
+  }
+}
+
 // The old connection stays as it is: nobody tells the device that it leads nowhere any more.
 TEST_F(Fallback, FollowsTheDeviceToAnotherNetwork) {
   service.SetDiscoveryAnswer({only_long_link});

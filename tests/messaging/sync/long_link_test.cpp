@@ -140,7 +140,7 @@ TEST_F(SyncOverTheLongLink, HearsAServiceThatHasBegunAnew) {
   side->receivers->AddSyncDataHandler(
       70, std::make_shared<Ear>(70000, [&](const WQXSyncData& item) { heard.Add(item.data); }));
   SignIn();
-  service.WaitFor("/s/synca 200");
+  service.WaitFor("/r/SyncStatus/ackDiff");
   for (const char* const text : {"1", "2", "3"}) service.Publish("u", text);
   heard.With("3", 1);
   EXPECT_EQ(heard.Lines(), (Lines{"1", "2", "3"}));

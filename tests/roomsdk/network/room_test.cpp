@@ -172,8 +172,9 @@ TEST_F(Pushes, ComeOnceWhenTheOtherRoadBringsThemAgain) {
   EXPECT_EQ(heard, "room:2:0: room:3:0: room::0: room:1:0: room:4:0: room::0: room:5:0: ");
 
   heard.clear();
-  for (const std::int32_t topic : {kLongLink, 10001}) Deliver({numbered(6)}, topic);  // of one road
-  EXPECT_EQ(heard, "room:6:0: room:6:0: ");
+  // The long link also repeats what it has brought itself, behind a break.
+  for (const std::int32_t topic : {kLongLink, 10001}) Deliver({numbered(6)}, topic);
+  EXPECT_EQ(heard, "room:6:0: ");
 }
 
 TEST(Module, BringsTheRoomServicesPushes) {
