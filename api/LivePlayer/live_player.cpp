@@ -48,9 +48,10 @@ void TEQOLivePlayer::notifyLivePushStart(bool started) {
 
 void TEQOLivePlayer::Load() {
   TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
+  plays_ = true;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
-                         Then([this, ends = ends_.load()](const GetLiveDetailRsp& rsp) {
-                           if (ends == ends_) Show(rsp.live);  // a stop in between isn't an end
+                         Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {
+                           if (stops == stops_) Show(rsp.live);
                          }),
                          Fails(TEQOLivePlayerErrorFailedToGetLive));
 }
@@ -66,14 +67,17 @@ void TEQOLivePlayer::Show(const Live& live) {
 }
 
 void TEQOLivePlayer::Play(const std::string& url, const std::string& protocol, const std::string& backup) {
-  plays_ = true;
-  mediaURL_ = url;
   backupMediaURL_ = backup;
-  const auto engine = Engine();
-  engine->Call("setContentMode:", contentMode());
+  Engine()->Call("setContentMode:", contentMode());
   PlayerSample().protocol = protocol;  // before the first frame can come
+  Stream(url, protocol);
+}
+
+void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
+  mediaURL_ = url;
   halvern::ReportPlaying(url, protocol);
-  engine->Call("startWithMediaURL:", url);
+  Engine()->Call("startWithMediaURL:", url);
+  if (!plays_) Halt();  // the host has stopped it while it began
 }
 
 // Networks that stop the stream with low delay mostly let the normal one through.
@@ -81,7 +85,7 @@ void TEQOLivePlayer::PlayNormal() {
   const std::string url = backupMediaURL_();
   if (url.empty()) return;  // the host has stopped the player, or it plays the normal stream already
   lowDelay_ = false;
-  stop();
+  Halt();
   engine_ = nullptr;  // an engine keeps the delay that it began with
   Engine()->Call("setLowDelay:", false);
   Play(url, "flv");
@@ -92,9 +96,7 @@ void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   if (url.empty() || url == mediaURL_() || IsOver("refreshWithMediaURL")) return;
   stop();
   plays_ = true;
-  mediaURL_ = url;
-  halvern::ReportPlaying(url, ProtocolOf(url));
-  Engine()->Call("startWithMediaURL:", url);
+  Stream(url, ProtocolOf(url));
 }
 
 // ---- While it plays ----
@@ -122,7 +124,12 @@ void TEQOLivePlayer::resume() {
 }
 
 void TEQOLivePlayer::stop() {
+  ++stops_;  // the answer to an earlier start counts no more
   plays_ = false;
+  Halt();
+}
+
+void TEQOLivePlayer::Halt() {
   backupMediaURL_ = "";
   Command("stop");
   EndTiming();

@@ -41,6 +41,8 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void Show(const tessmar::live::Live& live);
   void Play(const std::string& url, const std::string& protocol, const std::string& backup = {});
   void PlayNormal();
+  void Stream(const std::string& url, const std::string& protocol);
+  void Halt();
   void Command(const char* operation) const;  // to the engine, if there is one
   void StartTiming();
   void EndTiming();
@@ -60,6 +62,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<std::int64_t> contentMode_ = 0;
   std::atomic<bool> lowDelay_ = true;
   std::atomic<bool> plays_ = false;  // as the host wants it; the engine may still tell of pictures
+  std::atomic<std::uint64_t> stops_ = 0;
   TEQOAtomic<std::string> mediaURL_;
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it

@@ -331,7 +331,6 @@ class MediaComponent : public Protocol, public platform::Object {
   const std::shared_ptr<std::atomic<bool>> retired_ =
       std::make_shared<std::atomic<bool>>(false);         // see `Retire`
   TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
-  std::atomic<std::uint64_t> ends_ = 0;                   // so far
 
  private:
   void EndNow() {
@@ -347,6 +346,7 @@ class MediaComponent : public Protocol, public platform::Object {
     if (ends != ends_) EndNow();
   }
 
+  std::atomic<std::uint64_t> ends_ = 0;  // so far
   DelegateSlot<Delegate> host_;
   const char *const name_, *const engine_class_, *const create_;
 };

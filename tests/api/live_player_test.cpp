@@ -130,6 +130,36 @@ TEST_F(LivePlayerTest, StaysStopped) {
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 }
 
+TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
+  service.Disturb(kGetLive, Reply::kHold);
+  player->start();
+  service.WaitFor(kGetLive);
+  player->stop();
+  player->start();
+  engine.calls.With("startWith", 1);
+  service.ReleaseReplies();
+  std::promise<void> answered;
+  channel->getRoomDetail([&](auto&) { answered.set_value(); });
+  answered.get_future().wait();
+  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+
+  // In the very moment when the engine is made for it
+  channel->setLivePlayer(nullptr);
+  const auto next = channel->livePlayer();
+  const auto engines = platform::FindClass(kClass);
+  const auto create = [&](auto&) {
+    next->stop();
+    return engines->Call("createPlayer");
+  };
+  platform::RegisterClass(kClass, platform::MakeObject({{"createPlayer", create}}));
+  engine.calls.Clear();
+  next->start();
+  engine.calls.With("stop", 1);
+  EXPECT_EQ(engine.calls.Lines().back(), "stop");
+  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+  platform::RegisterClass(kClass, engines);
+}
+
 TEST_F(LivePlayerTest, EndsTheWatchingTimeOfTheLiveForWhichItWasBegun) {
   player->start();
   engine.calls.With("startWith", 1);
