@@ -66,12 +66,15 @@ Network ReadNetwork() {
   for (const ifaddrs* each = interfaces; each; each = each->ifa_next) {
     constexpr unsigned kUp = IFF_UP | IFF_RUNNING;
     if ((each->ifa_flags & (kUp | IFF_LOOPBACK)) != kUp || !Routable(each->ifa_addr)) continue;
+    // "v4-rmnet0" carries IPv4 through "rmnet0", where the network has only IPv6.
+    std::string name = each->ifa_name;
+    if (name.starts_with("v4-")) name.erase(0, 3);
     // With several, Wi-Fi and cable come before the mobile network, as the system's routes have it.
-    const NetworkKind kind = KindOf(each->ifa_name);
+    const NetworkKind kind = KindOf(name);
     if (network.kind == NetworkKind::kNone || network.kind == NetworkKind::kMobile ||
         kind == NetworkKind::kWifi) {
       network.kind = kind;
-      used = each->ifa_name;
+      used = name;
     }
   }
   if (network.kind == NetworkKind::kWifi) network.wifi_name = WifiName(used);
