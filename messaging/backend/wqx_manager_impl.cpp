@@ -90,11 +90,11 @@ void WQXManagerImpl::InitServices(const SyncThreads& sync_threads, const InitMod
                                            settings_.data_path,
                                            settings_.sign_in_times};
   made->auth = std::make_shared<WQXAuthServiceImpl>(parts, registration);
+  made->auth->Initialize();  // whoever has found the user already may send at once
   {
     std::lock_guard lock(mutex_);
     services_ = made;
   }
-  made->auth->Initialize();
 
   // A module that never answers keeps this user waiting, and nobody else.
   auto start = [weak = weak_from_this(), threads = threads_] {

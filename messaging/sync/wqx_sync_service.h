@@ -54,6 +54,8 @@ class WQXSyncPlusPackageDataHandler {
 
 /// Additions answer true also for who is registered already, and he stays so once; false means that neither a
 /// module nor the settings name this topic or type. Removals answer whether he was registered.
+///
+/// Register before the user signs in: data that nobody handles is dropped.
 class WQXSyncService {
  public:
   virtual ~WQXSyncService() = default;

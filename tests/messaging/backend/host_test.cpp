@@ -178,6 +178,24 @@ TEST_F(HostedEngine, ReportsOnTheCallbackThreadWhereverItIsCalled) {
   EXPECT_EQ(journal.With("result", 3), Lines(3, "result on xoj.cb"));
 }
 
+TEST_F(HostedEngine, AUserWhoIsFoundWhileHeIsMadeCanSendAtOnce) {
+  const auto engine = Create();
+  Start(*engine);
+  constexpr std::size_t kUsers = 10;
+  for (std::size_t n = 0; n < kUsers; ++n) {
+    const WQXUserId user{Concat("u", n), "d"};
+    engine->CreateWQXManager(
+        user, {}, [](const auto& manager) { manager->GetAuthService()->Login(); }, Failed("make"));
+    std::shared_ptr<WQXFileService> files;
+    while (!files)
+      if (const auto manager = engine->GetWQXManager(user)) files = manager->GetFileService();
+    files->Upload(
+        {.content = "x", .biz_type = "im"}, nullptr, nullptr, [this](const auto&) { journal.Add("sent"); },
+        Failed("not sent"));
+  }
+  EXPECT_EQ(journal.With("sent", kUsers), Lines(kUsers, "sent"));
+}
+
 TEST_F(HostedEngine, PushedDataReachesWhoRegisteredForIt) {
   const auto engine = Create();
   engine->RegisterModule(std::make_shared<Module>("room", journal));  // who wants "synca"
