@@ -177,7 +177,6 @@ void TEQORoomChannel::Hear() {
     TellMessage(info);
     lock.lock();
   }
-  if (!hears_) return;
   lock.unlock();
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const auto room = PushedRoom();

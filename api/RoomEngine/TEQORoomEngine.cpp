@@ -354,6 +354,7 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
         if (!somebody_in_room) telemetry->signIn(manager->GetUserId());
         for (const auto& channel : self->Channels())
           if (channel->userID() == manager->GetUserId()) channel->Hear();
+        if (!self->IsStarted()) return;  // released meanwhile: nobody would hear what the service pushes
         auth->AddListener(listener);
         auth->Login();
       },

@@ -51,11 +51,12 @@ int Number(const rapidjson::Value& object, const char* name) {
 bool HasCome(const std::string& user, const RoomNotificationModel& message, std::int32_t object_type) {
   constexpr std::size_t kMost = 1000;  // more than links have open when they break
   static std::mutex& mutex = *new std::mutex;
-  static auto& latest = *new std::deque<std::pair<std::string, bool>>;
+  static auto& users = *new std::unordered_map<std::string, std::deque<std::pair<std::string, bool>>>;
   const bool over_room_link = object_type < 0;
   if (message.messageId.empty()) return false;
-  std::string key = nolm::base::Concat(user, message.roomId, ' ', message.messageId);
+  std::string key = nolm::base::Concat(message.roomId, ' ', message.messageId);
   const std::lock_guard lock(mutex);
+  auto& latest = users[user];
   for (const auto& [known, road] : latest)
     if (!(over_room_link && road) && known == key) return true;
   if (latest.size() == kMost) latest.pop_front();
