@@ -57,10 +57,9 @@ find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
 find_package(Protobuf REQUIRED)
 find_package(SQLite3 REQUIRED)
-if(NOT TARGET SQLite3::SQLite3)  # its name before CMake 4.3
-  # No alias: that of a host who brings SQLite along may be one, and CMake allows none of an alias.
-  add_library(SQLite3::SQLite3 INTERFACE IMPORTED)
-  target_link_libraries(SQLite3::SQLite3 INTERFACE SQLite::SQLite3)
+set(HALVERN_SQLITE SQLite3::SQLite3)
+if(NOT TARGET SQLite3::SQLite3)
+  set(HALVERN_SQLITE SQLite::SQLite3)  # its name before CMake 4.3
 endif()
 
 # Asio and Beast cost most of the build: their bodies are compiled once.
