@@ -51,51 +51,62 @@ void TEQOLivePlayer::Load() {
   plays_ = true;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
                          Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {
-                           if (stops == stops_) Show(rsp.live);
+                           if (stops == stops_) Show(rsp.live, stops);
                          }),
                          Fails(TEQOLivePlayerErrorFailedToGetLive));
 }
 
-void TEQOLivePlayer::Show(const Live& live) {
+void TEQOLivePlayer::Show(const Live& live, std::uint64_t stops) {
   if (live.status == 0) return Event(TEQOLivePlayerEventNotStarted);
   if (live.status == 2) return Event(TEQOLivePlayerEventEnded);
   if (live.status != 1) return;
   const std::string& low_delay_url = live.vumbInfo.vumbUrl;
-  if (!lowDelay_ || low_delay_url.empty()) return Play(live.liveUrl, "flv");
+  if (!lowDelay_ || low_delay_url.empty()) return Play(stops, live.liveUrl, "flv");
   Engine()->Call("setLowDelay:", true);
-  Play(low_delay_url, "rts", live.liveUrl);
+  Play(stops, low_delay_url, "rts", live.liveUrl);
 }
 
-void TEQOLivePlayer::Play(const std::string& url, const std::string& protocol, const std::string& backup) {
-  backupMediaURL_ = backup;
+void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
+                          const std::string& backup) {
   Engine()->Call("setContentMode:", contentMode());
+  if (stops != stops_) return;  // an engine takes its time, and the host has chosen another stream or none
+  backupMediaURL_ = backup;
   PlayerSample().protocol = protocol;  // before the first frame can come
   Stream(url, protocol);
 }
 
 void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
   mediaURL_ = url;
+  paused_ = false;
   halvern::ReportPlaying(url, protocol);
   Engine()->Call("startWithMediaURL:", url);
   if (!plays_) Halt();  // the host has stopped it while it began
 }
 
-// Networks that stop the stream with low delay mostly let the normal one through.
+// Networks that stop the stream with low delay mostly let the normal one through. Who has paused or muted the
+// live hears nothing of it.
 void TEQOLivePlayer::PlayNormal() {
+  const std::uint64_t stops = stops_;
   const std::string url = backupMediaURL_();
   if (url.empty()) return;  // the host has stopped the player, or it plays the normal stream already
+  const bool paused = paused_, muted = muted_;
+  const auto volume = volume_();
   lowDelay_ = false;
   Halt();
   engine_ = nullptr;  // an engine keeps the delay that it began with
   Engine()->Call("setLowDelay:", false);
-  Play(url, "flv");
+  Play(stops, url, "flv");
+  if (muted) toggleMuted();
+  if (volume) setPlayerVolume(*volume);
+  if (paused) pause();
 }
 
 void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
   if (url.empty() || url == mediaURL_() || IsOver("refreshWithMediaURL")) return;
-  stop();
+  ++stops_;  // as a stop does, but whoever stops it from now on means this stream
   plays_ = true;
+  Halt();
   Stream(url, ProtocolOf(url));
 }
 
@@ -112,6 +123,7 @@ void TEQOLivePlayer::Command(const char* operation) const {
 }
 
 void TEQOLivePlayer::pause() {
+  paused_ = true;
   Command("pause");
   EndTiming();
   Report(PlayerReport::kPaused);
@@ -119,6 +131,7 @@ void TEQOLivePlayer::pause() {
 
 void TEQOLivePlayer::resume() {
   plays_ = true;
+  paused_ = false;
   Command("resume");
   StartTiming();
 }
@@ -143,8 +156,14 @@ void TEQOLivePlayer::setContentMode(std::int64_t mode) {
   if (const auto engine = engine_()) engine->Call("setContentMode:", mode);
 }
 
+void TEQOLivePlayer::toggleMuted() {
+  muted_ = !muted_;
+  Command("toggleMuted");
+}
+
 void TEQOLivePlayer::setPlayerVolume(float volume) {
   TEQOLogDebug("TEQOLivePlayer::setPlayerVolume(%f)", volume);
+  volume_ = volume;
   if (const auto engine = engine_()) engine->Call("setVolume:", volume);
 }
 

@@ -28,18 +28,20 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void pause() override;
   void resume() override;
   void stop() override;
-  void refresh() override { plays_ = true, Command("refresh"); }
+  void refresh() override { plays_ = true, paused_ = false, Command("refresh"); }
   void refreshWithMediaURL(const std::string& url) override;
   void snapshotAsync() override { Command("snapshot"); }
-  void toggleMuted() override { Command("toggleMuted"); }
+  void toggleMuted() override;
   float playerVolume() const override;
   void setPlayerVolume(float volume) override;
 
  private:
   void StopAll() override;
   void Load();
-  void Show(const tessmar::live::Live& live);
-  void Play(const std::string& url, const std::string& protocol, const std::string& backup = {});
+  // `stops`: so many were there when what plays now was asked for
+  void Show(const tessmar::live::Live& live, std::uint64_t stops);
+  void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
+            const std::string& backup = {});
   void PlayNormal();
   void Stream(const std::string& url, const std::string& protocol);
   void Halt();
@@ -49,7 +51,11 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
 
   // What the engine calls
   const platform::Operations& operations() const override;
-  void Prepare(platform::Object& engine) override { engine.Call("setPlayerView:", playerView()); }
+  void Prepare(platform::Object& engine) override {
+    muted_ = false;
+    volume_ = std::nullopt;
+    engine.Call("setPlayerView:", playerView());
+  }
   void FirstFrame(const platform::Dict& info);
   void LoadingStart();
   void LoadingEnd();
@@ -63,6 +69,8 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<bool> lowDelay_ = true;
   std::atomic<bool> plays_ = false;  // as the host wants it; the engine may still tell of pictures
   std::atomic<std::uint64_t> stops_ = 0;
+  std::atomic<bool> paused_ = false, muted_ = false;  // the engine, by the host
+  TEQOAtomic<std::optional<float>> volume_;           // the same
   TEQOAtomic<std::string> mediaURL_;
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it

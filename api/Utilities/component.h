@@ -284,14 +284,15 @@ class MediaComponent : public Protocol, public platform::Object {
   /// Made when it is first needed. Without its class it is an object that does nothing.
   std::shared_ptr<platform::Object> Engine() {
     if (auto engine = engine_()) return engine;
+    const std::uint64_t ends = ends_;  // first, as below
     const auto engine = *retired_ ? nullptr : Create(engine_class_, create_);
     if (!engine) return platform::MakeObject({});
     Prepare(*engine);
     engine->Call("setDelegate:", this->shared_from_this());
     const auto kept = engine_.Replace(nullptr, engine);  // another thread may have been faster
     if (kept != engine) Discard(engine);
-    if (!*retired_) return kept;
-    DropEngine();  // it has just been so, and nobody else would end the engine
+    if (ends == ends_) return kept;
+    if (kept == engine) DropEngine();  // the user has left or signed out meanwhile: nobody else would end it
     return platform::MakeObject({});
   }
   virtual void Prepare(platform::Object& /*engine*/) {}  // before anybody else uses it

@@ -22,11 +22,13 @@ void TEQOVodPlayer::prepareWithMediaURL(const std::string& url, const std::optio
   TEQOLogDebug("TEQOVodPlayer::prepareWithMediaURL(%@,%@)", WithoutQueries(url), contentID.value_or(""));
   if (IsOver("prepareWithMediaURL")) return;
   contentID_ = contentID;
+  plays_ = true;
   const auto engine = Engine();
   engine->Call("setContentMode:", contentMode());
   PlayerSample().protocol = "hls";  // before the first frame can come
   halvern::ReportPlaying(url, "hls");
   engine->Call("prepareWithMediaURL:", url);
+  if (!plays_) stop();  // the host has stopped it while it began
 }
 
 void TEQOVodPlayer::pause() {
@@ -35,6 +37,7 @@ void TEQOVodPlayer::pause() {
 }
 
 void TEQOVodPlayer::stop() {
+  plays_ = false;
   if (engine_()) Command("stop");
   Report(PlayerReport::kStopped);
   PlayerSample().status = 0;

@@ -13,7 +13,7 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
   ~TEQOVodPlayer() override;
 
   void prepareWithMediaURL(const std::string& url, const std::optional<std::string>& contentID) override;
-  void play() override { Command("play"); }
+  void play() override { plays_ = true, Command("play"); }
   void pause() override;
   void stop() override;
   void seekToTime(std::int64_t time) override;
@@ -81,5 +81,6 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
   const halvern::EngineLog log_{"TEQOVodPlayerEngineLog"};
   TEQOAtomic<std::shared_ptr<platform::Object>> playerView_, playerControlView_;
   std::atomic<std::int64_t> contentMode_ = 0;
+  std::atomic<bool> plays_ = false;  // as the host wants it
   TEQOAtomic<std::optional<std::string>> contentID_;
 };

@@ -45,7 +45,9 @@ class LivePlayerTest : public RoomTest {
                  {"setLowDelay:", {}},
                  {"setContentMode:", {}},
                  {"startWithMediaURL:", {}},
+                 {"pause", {}},
                  {"stop", {}},
+                 {"toggleMuted", {}},
                  {"setVolume:", {}},
                  {"volume", 0.5}}};
 };
@@ -101,12 +103,16 @@ TEST_F(LivePlayerTest, CountsEveryFrame) {
 TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
   player->start();
   engine.calls.With("vumb", 1);
+  player->toggleMuted();
+  player->setPlayerVolume(0.5);
+  player->pause();
   engine.calls.Clear();
   for (int i = 0; i < 2; ++i) engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
-  engine.calls.With("startWith", 1);
+  engine.calls.With("pause", 1);
   EXPECT_EQ(engine.calls.Lines(), (Lines{"stop", "createPlayer", "setPlayerView: [null]",
                                          "setDelegate: [null]", "setLowDelay: [false]", "setContentMode: [0]",
-                                         R"(startWithMediaURL: ["http://x/a.flv?key=secret"])"}));
+                                         R"(startWithMediaURL: ["http://x/a.flv?key=secret"])", "toggleMuted",
+                                         "setVolume: [0.5]", "pause"}));
   EXPECT_FALSE(player->lowDelay());
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 8, "again");
   EXPECT_EQ(viewer->events.With("", 3), (Lines{"771 cut", "771 cut", "771 again"}));
@@ -137,10 +143,13 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   player->stop();
   player->start();
   engine.calls.With("startWith", 1);
+  const auto outlast_answers = [this] {
+    std::promise<void> answered;
+    channel->getRoomDetail([&](auto&) { answered.set_value(); });
+    answered.get_future().wait();
+  };
   service.ReleaseReplies();
-  std::promise<void> answered;
-  channel->getRoomDetail([&](auto&) { answered.set_value(); });
-  answered.get_future().wait();
+  outlast_answers();
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 
   // In the very moment when the engine is made for it
@@ -154,9 +163,9 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   platform::RegisterClass(kClass, platform::MakeObject({{"createPlayer", create}}));
   engine.calls.Clear();
   next->start();
-  engine.calls.With("stop", 1);
-  EXPECT_EQ(engine.calls.Lines().back(), "stop");
-  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+  engine.calls.With("createPlayer", 1);
+  outlast_answers();
+  EXPECT_TRUE(engine.calls.With("startWith").empty());
   platform::RegisterClass(kClass, engines);
 }
 

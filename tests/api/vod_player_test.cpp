@@ -114,6 +114,25 @@ TEST_F(VodPlayerTest, TellsTheTimeOfAStreamThatHasNoEnd) {
   EXPECT_EQ(Heartbeat().at("content_id"), "null");
 }
 
+TEST_F(VodPlayerTest, PlaysNothingWhenItEndsWhileItsEngineIsMade) {
+  constexpr auto kClass = "TEQOVodPlayerEngineWrapper";
+  Engine engine{kClass, "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
+  const auto engines = platform::FindClass(kClass);
+  const std::function<void()> ends[] = {[this] { ApiTest::engine.logout(nullptr, nullptr); },
+                                        [this] { player->stop(); }};
+  for (const auto& end : ends) {
+    const auto create = [&](auto&) {
+      end();
+      return engines->Call("createPlayer");
+    };
+    platform::RegisterClass(kClass, platform::MakeObject({{"createPlayer", create}}));
+    player->prepareWithMediaURL(kLesson);
+    EXPECT_TRUE(engine.calls.With("prepareWith").empty() || engine.calls.Lines().back() == "stop");
+  }
+  platform::RegisterClass(kClass, engines);
+  channel->setVodPlayer(nullptr);  // while its engine's record is there
+}
+
 TEST_F(VodPlayerTest, EndsWithTheVisit) {
   Engine engine{"TEQOVodPlayerEngineWrapper",
                 "createPlayer",
