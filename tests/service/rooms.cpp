@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nolm/base/crypto.h"
 #include "nolm/base/text.h"
 #include "roomsdk/network/cloudconfig.h"
 
@@ -730,8 +731,9 @@ void Rooms::Push(const std::string& room, std::string_view plugin, int type, con
 
 void Rooms::PushTo(const std::vector<std::string>& users, const std::string& room, std::string_view plugin,
                    int type, const std::string& data) {
+  // Clients know by the id what they have had, also from a service that ran before this one.
   std::vector<PushMessage> messages(1);
-  messages[0] = {Concat("message-", ++last_id), Json(PushBody{room, std::string(plugin), type, 0, data})};
+  messages[0] = {nolm::base::GenerateGUID(), Json(PushBody{room, std::string(plugin), type, 0, data})};
   const std::string text = Json(messages);
   for (const auto& user : users) send(user, text);
 }
