@@ -232,10 +232,7 @@ void SyncPlusBizChannelPool::HandOverUnstored(std::vector<SyncDataObject> object
   Wake();
 }
 
-std::future<void> SyncPlusBizChannelPool::Close() {
-  closed_ = true;
-  return std::exchange(answers_, nullptr)->get_future();
-}
+std::future<void> SyncPlusBizChannelPool::Close() { return std::exchange(answers_, nullptr)->get_future(); }
 
 std::vector<SyncDataObject> SyncPlusBizChannelPool::UnstoredRest() const {
   std::vector<SyncDataObject> rest;
@@ -248,7 +245,7 @@ std::vector<SyncDataObject> SyncPlusBizChannelPool::UnstoredRest() const {
 }
 
 void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
-  if (closed_ || channel.package) return;
+  if (open_.expired() || channel.package) return;
   auto objects = store_->Next(topic_, biz_type, channel.last, user_->options.package_size);
   channel.unread = objects ? 0 : channel.unread + 1;
   if (ReadsAgain(channel))
@@ -269,6 +266,7 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   } else {
     // Whoever gets little must not look again through all that waits for others.
     if (objects) channel.last = store_->LastRow(topic_);
+    if (!answers_) return;  // it is closed, and the rest is for whoever asks for it
     // What can't be read for so long holds nobody back: the next push asks for it again.
     const auto part = push_->waiting.extract(biz_type);
     if (!part) return;
@@ -287,7 +285,7 @@ bool SyncPlusBizChannelPool::ReadsAgain(const Channel& channel) const {
 }
 
 void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
-  if (closed_) return;
+  if (open_.expired()) return;
   const Channel& channel = channels_[biz_type];
   NoteDelays(*channel.package);
   const auto deliver = [user = user_, push = channel.push](const SyncReceivers& receivers,
@@ -301,7 +299,7 @@ void SyncPlusBizChannelPool::HandOver(std::int32_t biz_type, int retries) {
 
 // Without receivers nobody is asked, and the package stays where it is: a stored one for the next time.
 void SyncPlusBizChannelPool::Ask(std::int32_t biz_type, Question question, Report then) {
-  const Report report = [then, sync = user_->sync, weak = weak_from_this(), open = answers_](bool yes) {
+  const Report report = [then, sync = user_->sync, weak = weak_from_this(), open = open_.lock()](bool yes) {
     PostTo(*sync, weak, [then, yes, open](auto&) { then(yes); });
   };
   Call(user_, [question, report, package = channels_[biz_type].package](const SyncReceivers& receivers) {

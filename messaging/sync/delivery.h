@@ -99,7 +99,8 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
   void HandOverUnstored(std::vector<SyncDataObject> objects, std::function<void(bool taken)> then);
   /// Calls `then` when everything up to this row was taken. Takes the place of what was to be called before.
   void WhenTaken(std::int64_t row, std::function<void()> then);
-  /// Begins nothing new. What it returns is ready when nobody who has been given something owes an answer.
+  /// Only hands over what is stored, for as long as it is taken. What it returns is ready when nobody owes an
+  /// answer.
   std::future<void> Close();
   /// What nobody has taken yet of a push that couldn't be stored.
   std::vector<SyncDataObject> UnstoredRest() const;
@@ -141,12 +142,12 @@ class SyncPlusBizChannelPool : public std::enable_shared_from_this<SyncPlusBizCh
   const std::function<void(const Package& package)> on_taken_;
   std::map<std::int32_t, Channel> channels_;               // by business type
   std::shared_ptr<Push> push_ = std::make_shared<Push>();  // the last one that couldn't be stored
-  // Every question that is still to be answered holds it.
+  // Every question that is still to be answered holds it, and once this is closed nobody else.
   std::shared_ptr<std::promise<void>> answers_ = std::make_shared<std::promise<void>>();
+  const std::weak_ptr<std::promise<void>> open_ = answers_;
   std::int64_t awaited_row_ = 0;
   std::function<void()> when_taken_;
   std::vector<std::int64_t> delays_;  // from the push to the handlers, in milliseconds
-  bool closed_ = false;
 };
 
 }  // namespace tessmar::wqx

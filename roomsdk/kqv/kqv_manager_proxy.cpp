@@ -121,7 +121,7 @@ class KQVManagerProxy::Side final : public wqx::UserSide, public std::enable_sha
                    : std::map<std::string, std::string>();
   }
   std::shared_ptr<const wqx::SyncReceivers> GetReceivers() override {
-    const auto manager = closed_ ? nullptr : manager_.lock();
+    const auto manager = manager_.lock();  // what is here is also heard when the user has just left
     return manager ? manager->receivers_ : nullptr;
   }
   void OnDBError(const WQXError& error) override {

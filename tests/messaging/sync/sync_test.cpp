@@ -735,6 +735,24 @@ TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
   EXPECT_EQ(heard.Lines(), (std::vector<std::string>{"a 1- 2- 3-", "b 1- 2- 3-"}));
 }
 
+// The next session may take another road, and the service counts them as heard.
+TEST_F(Sync, HandsOverWhatIsStoredBeforeItEnds) {
+  SyncOptions options;
+  options.close_timeout = 60s;  // the machine may be slow
+  std::promise<void> blocked;
+  Add("a", 70, {70000}, [go = blocked.get_future().share()](const Handler::Ack& ack) {
+    go.wait();
+    ack->OnSuccess();
+  });
+  auto session = std::make_unique<Session>(user.path, service, receivers, options);
+  for (int n = 1; n <= 3; ++n) EXPECT_EQ(service->Push(Make(n, n)).get(), 200);
+  const auto end = std::async(std::launch::async, [&session] { session = nullptr; });
+  std::this_thread::sleep_for(100ms);  // it begins to end while the first is being heard
+  blocked.set_value();
+  end.wait();
+  ExpectHeard(1, 3);
+}
+
 // A process may be killed between the objects, which are in the store then, and the file of their point.
 TEST_F(Sync, HearsNothingTwiceWhenAKillHasKeptThePointBack) {
   const std::string file = user.path + "/sync/synca";
