@@ -107,10 +107,13 @@ TEST_F(DocumentTest, EveryTransferHasAnOutcome) {
 TEST_F(DocumentTest, ConvertsOneBesideAnotherOnceACallWasRefused) {
   SetStorage([](auto&, const Function& succeed, auto&) { succeed({}); });
   const std::string a = Upload("a.pdf"), c = Upload("c.pdf");
+  service.Disturb(kGet, room_service::Reply::kHold);  // else it may be through before the next line
   Convert("A ", a, TEQODocumentFormatPNG);
   Convert("B ", c, TEQODocumentFormatPNG);
   Convert("C ", c, TEQODocumentFormatPNG);
   answers.With("B pleas wait for current converting finished.", 1);
+  service.WaitFor(kGet);
+  service.ReleaseReplies();
   for (const std::string who : {"A ", "C "}) {
     const std::string result = answers.With(who + "doc-", 1).at(0);
     const std::string target = result.substr(2, result.rfind(' ') - 2);
