@@ -51,15 +51,16 @@ void TEQOLivePlayer::Load() {
   plays_ = true;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
                          Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {
-                           if (stops == stops_) Show(rsp.live, stops);
+                           if (stops == stops_) Show(stops, rsp.live);
                          }),
                          Fails(TEQOLivePlayerErrorFailedToGetLive));
 }
 
-void TEQOLivePlayer::Show(const Live& live, std::uint64_t stops) {
+void TEQOLivePlayer::Show(std::uint64_t stops, const Live& live) {
   if (live.status == 0) return Event(TEQOLivePlayerEventNotStarted);
   if (live.status == 2) return Event(TEQOLivePlayerEventEnded);
   if (live.status != 1) return;
+  paused_ = false;
   const std::string& low_delay_url = live.vumbInfo.vumbUrl;
   if (!lowDelay_ || low_delay_url.empty()) return Play(stops, live.liveUrl, "flv");
   Engine()->Call("setLowDelay:", true);
@@ -77,7 +78,6 @@ void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std
 
 void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
   mediaURL_ = url;
-  paused_ = false;
   halvern::ReportPlaying(url, protocol);
   Engine()->Call("startWithMediaURL:", url);
   if (!plays_) Halt();  // the host has stopped it while it began
@@ -89,7 +89,7 @@ void TEQOLivePlayer::PlayNormal() {
   const std::uint64_t stops = stops_;
   const std::string url = backupMediaURL_();
   if (url.empty()) return;  // the host has stopped the player, or it plays the normal stream already
-  const bool paused = paused_, muted = muted_;
+  const bool muted = muted_;
   const auto volume = volume_();
   lowDelay_ = false;
   Halt();
@@ -98,7 +98,7 @@ void TEQOLivePlayer::PlayNormal() {
   Play(stops, url, "flv");
   if (muted) toggleMuted();
   if (volume) setPlayerVolume(*volume);
-  if (paused) pause();
+  if (paused_) pause();
 }
 
 void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
@@ -106,6 +106,7 @@ void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   if (url.empty() || url == mediaURL_() || IsOver("refreshWithMediaURL")) return;
   ++stops_;  // as a stop does, but whoever stops it from now on means this stream
   plays_ = true;
+  paused_ = false;
   Halt();
   Stream(url, ProtocolOf(url));
 }

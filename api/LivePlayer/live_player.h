@@ -39,7 +39,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void StopAll() override;
   void Load();
   // `stops`: so many were there when what plays now was asked for
-  void Show(const tessmar::live::Live& live, std::uint64_t stops);
+  void Show(std::uint64_t stops, const tessmar::live::Live& live);
   void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
             const std::string& backup = {});
   void PlayNormal();
@@ -69,8 +69,10 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<bool> lowDelay_ = true;
   std::atomic<bool> plays_ = false;  // as the host wants it; the engine may still tell of pictures
   std::atomic<std::uint64_t> stops_ = 0;
-  std::atomic<bool> paused_ = false, muted_ = false;  // the engine, by the host
-  TEQOAtomic<std::optional<float>> volume_;           // the same
+  std::atomic<bool> paused_ = false;  // as the host wants it, too
+  // What the host has set on this engine, for the one that takes its place
+  std::atomic<bool> muted_ = false;
+  TEQOAtomic<std::optional<float>> volume_;
   TEQOAtomic<std::string> mediaURL_;
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it

@@ -1,5 +1,6 @@
 // An engine that stands behind a component, as the component sees it.
 #pragma once
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -20,6 +21,7 @@ class Engine {
     platform::RegisterClass(class_name,
                             platform::MakeObject({{create, [this, create, answers](auto& arguments) {
                                                      Write(create, arguments);
+                                                     if (while_made) while_made();
                                                      return platform::Value(MakeObject(answers));
                                                    }}}));
   }
@@ -34,6 +36,7 @@ class Engine {
   }
 
   Journal calls;
+  std::function<void()> while_made;  // what the host does in that moment; set before anybody needs an object
 
  private:
   void Write(const std::string& operation, const platform::List& arguments) {

@@ -7,6 +7,7 @@
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
 #include "tests/roomsdk/monitorhub/http_server.h"
+#include "tests/support/main_queue.h"
 
 namespace {
 
@@ -155,18 +156,23 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   // In the very moment when the engine is made for it
   channel->setLivePlayer(nullptr);
   const auto next = channel->livePlayer();
-  const auto engines = platform::FindClass(kClass);
-  const auto create = [&](auto&) {
-    next->stop();
-    return engines->Call("createPlayer");
-  };
-  platform::RegisterClass(kClass, platform::MakeObject({{"createPlayer", create}}));
+  engine.while_made = [&] { next->stop(); };
   engine.calls.Clear();
   next->start();
   engine.calls.With("createPlayer", 1);
   outlast_answers();
   EXPECT_TRUE(engine.calls.With("startWith").empty());
-  platform::RegisterClass(kClass, engines);
+}
+
+TEST_F(LivePlayerTest, PlaysForWhoResumesWhileTheStreamChanges) {
+  player->start();
+  engine.calls.With("vumb", 1);
+  player->pause();
+  engine.while_made = [this] { player->resume(); };
+  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+  engine.calls.With("a.flv", 1);
+  WaitForMainQueue();  // where the stream changes
+  EXPECT_EQ(engine.calls.With("pause").size(), 1u);
 }
 
 TEST_F(LivePlayerTest, EndsTheWatchingTimeOfTheLiveForWhichItWasBegun) {

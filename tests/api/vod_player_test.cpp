@@ -115,21 +115,14 @@ TEST_F(VodPlayerTest, TellsTheTimeOfAStreamThatHasNoEnd) {
 }
 
 TEST_F(VodPlayerTest, PlaysNothingWhenItEndsWhileItsEngineIsMade) {
-  constexpr auto kClass = "TEQOVodPlayerEngineWrapper";
-  Engine engine{kClass, "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
-  const auto engines = platform::FindClass(kClass);
+  Engine engine{"TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
   const std::function<void()> ends[] = {[this] { ApiTest::engine.logout(nullptr, nullptr); },
                                         [this] { player->stop(); }};
   for (const auto& end : ends) {
-    const auto create = [&](auto&) {
-      end();
-      return engines->Call("createPlayer");
-    };
-    platform::RegisterClass(kClass, platform::MakeObject({{"createPlayer", create}}));
+    engine.while_made = end;
     player->prepareWithMediaURL(kLesson);
     EXPECT_TRUE(engine.calls.With("prepareWith").empty() || engine.calls.Lines().back() == "stop");
   }
-  platform::RegisterClass(kClass, engines);
   channel->setVodPlayer(nullptr);  // while its engine's record is there
 }
 
