@@ -72,7 +72,8 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
 void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message, bool joined) {
   std::unique_lock lock(mutex_);
   if (room->left) return;
-  const bool listening = listening_ = entered_;  // it may have been in the room before
+  listening_ = entered_;  // it may have been in the room before
+  const bool listening = listening_;
   if (!listening) unheard_.clear();
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");

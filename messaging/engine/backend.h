@@ -32,7 +32,7 @@ class AuthTokenGotCallback final : public WQXAuthTokenGotCallback {
 };
 
 /// The engine's side of a user, one for each backend that the user is on. From any thread. It is closed when
-/// the user moves on: then events end here, tokens are refused, and there are no receivers for pushes.
+/// the user moves on: then events end here, and tokens are refused.
 class UserSide : public WQXAuthListener {
  public:
   using Reply = AuthTokenGotCallback::Reply;
@@ -49,8 +49,8 @@ class UserSide : public WQXAuthListener {
   /// The backend goes on with these, which the service has given it.
   virtual void OnNewTokens(const WQXAuthToken& /*tokens*/) {}
   virtual std::map<std::string, std::string> GetRegHeaders() = 0;  // of all modules
-  /// Nothing when it is closed, so a backend whose pushes come again until they are received asks anew for
-  /// each.
+  /// Also when it is closed: what the backend has acknowledged is still heard. Nothing when the user is gone,
+  /// so a backend whose pushes come again until they are received asks anew for each.
   virtual std::shared_ptr<const SyncReceivers> GetReceivers() = 0;
   virtual void OnDBError(const WQXError& error) = 0;
 };

@@ -266,7 +266,7 @@ void SyncPlusBizChannelPool::Next(std::int32_t biz_type, Channel& channel) {
   } else {
     // Whoever gets little must not look again through all that waits for others.
     if (objects) channel.last = store_->LastRow(topic_);
-    if (!answers_) return;  // it is closed, and the rest is for whoever asks for it
+    if (!answers_) return;  // closed: what couldn't be stored is for `UnstoredRest`
     // What can't be read for so long holds nobody back: the next push asks for it again.
     const auto part = push_->waiting.extract(biz_type);
     if (!part) return;

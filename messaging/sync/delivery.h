@@ -40,7 +40,7 @@ struct SyncOptions {
 struct SyncUser {
   std::shared_ptr<nolm::base::TaskLoop> sync, calls;  // as in `SyncThreads`
   std::shared_ptr<SyncPlusRpc> rpc;
-  /// Who has registered. Nothing when the user has left: then nothing counts as taken.
+  /// Who has registered. Nothing when the user is gone: then nothing counts as taken.
   std::function<std::shared_ptr<const SyncReceivers>()> receivers;
   std::shared_ptr<WQXUtService> usage{};  // may be missing
   SyncOptions options{};
