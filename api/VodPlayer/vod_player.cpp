@@ -42,7 +42,9 @@ void TEQOVodPlayer::stop() {
   Report(PlayerReport::kStopped);
   PlayerSample().status = 0;
   // The engine stops on the main queue, and may tell until then that it plays.
-  platform::MainQueue().Post(Then([] { PlayerSample().status = 0; }));
+  platform::MainQueue().Post([retired = retired_] {
+    if (!*retired) PlayerSample().status = 0;
+  });
 }
 
 void TEQOVodPlayer::seekToTime(std::int64_t time) {

@@ -32,7 +32,6 @@ struct CoHost : TEQORTCDelegate {
 class SignOutTest : public RoomTest {
  protected:
   SignOutTest() { channel->rtc()->setDelegate(stage); }
-  ~SignOutTest() override { Leave(); }  // while the engines below are there
 
   void Join() {
     const auto before = stage->events.With("1").size();

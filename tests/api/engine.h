@@ -11,47 +11,58 @@
 #include "tests/support/journal.h"
 
 /// Takes the place of a class until it goes. What its objects are asked is written down, with the arguments
-/// in JSON ("setLowDelay: [true]"), and answered as the table says. It outlives its objects.
+/// in JSON ("setLowDelay: [true]"), and answered as the table says. They may outlive it: an SDK thread can
+/// still be calling one.
 class Engine {
+  struct Record {
+    Journal calls;
+    std::function<void()> while_made;
+    TEQOAtomic<std::weak_ptr<platform::Object>> delegate;
+
+    void Write(const std::string& operation, const platform::List& arguments) {
+      calls.Add(arguments.empty() ? operation : operation + " " + platform::ToJson(arguments));
+    }
+  };
+  const std::shared_ptr<Record> record_ = std::make_shared<Record>();
+
  public:
   using Answers = std::map<std::string, platform::Value>;  // by operation
 
   Engine(const std::string& class_name, const std::string& create, const Answers& answers)
       : class_name_(class_name), before_(platform::FindClass(class_name)) {
-    platform::RegisterClass(class_name,
-                            platform::MakeObject({{create, [this, create, answers](auto& arguments) {
-                                                     Write(create, arguments);
-                                                     if (while_made) while_made();
-                                                     return platform::Value(MakeObject(answers));
-                                                   }}}));
+    platform::RegisterClass(
+        class_name, platform::MakeObject({{create, [record = record_, create, answers](auto& arguments) {
+                                             record->Write(create, arguments);
+                                             if (record->while_made) record->while_made();
+                                             return platform::Value(MakeObject(record, answers));
+                                           }}}));
   }
   ~Engine() { platform::RegisterClass(class_name_, before_); }
 
   /// Tells the delegate that was set last.
   template <class... Args>
   void Tell(const std::string& operation, const Args&... arguments) const {
-    const auto delegate = delegate_().lock();
+    const auto delegate = record_->delegate().lock();
     ASSERT_TRUE(delegate && delegate->Responds(operation)) << operation;
     delegate->Call(operation, arguments...);
   }
 
-  Journal calls;
-  std::function<void()> while_made;  // what the host does in that moment; set before anybody needs an object
+  Journal& calls = record_->calls;
+  /// What the host does in that moment; set before anybody needs an object.
+  std::function<void()>& while_made = record_->while_made;
 
  private:
-  void Write(const std::string& operation, const platform::List& arguments) {
-    calls.Add(arguments.empty() ? operation : operation + " " + platform::ToJson(arguments));
-  }
-  std::shared_ptr<platform::Object> MakeObject(const Answers& answers) {
+  static std::shared_ptr<platform::Object> MakeObject(const std::shared_ptr<Record>& record,
+                                                      const Answers& answers) {
     std::map<std::string, platform::Function> operations;
     for (const auto& [name, answer] : answers)
-      operations[name] = [this, name = name, answer = answer](const platform::List& arguments) {
-        Write(name, arguments);
+      operations[name] = [record, name = name, answer = answer](const platform::List& arguments) {
+        record->Write(name, arguments);
         return answer;
       };
-    operations["setDelegate:"] = [this](const platform::List& arguments) {
-      delegate_ = arguments.at(0).ToObject();
-      Write("setDelegate:", arguments);
+    operations["setDelegate:"] = [record](const platform::List& arguments) {
+      record->delegate = arguments.at(0).ToObject();
+      record->Write("setDelegate:", arguments);
       return platform::Value();
     };
     return platform::MakeObject(std::move(operations));
@@ -59,5 +70,4 @@ class Engine {
 
   const std::string class_name_;
   const std::shared_ptr<platform::Object> before_;
-  TEQOAtomic<std::weak_ptr<platform::Object>> delegate_;
 };

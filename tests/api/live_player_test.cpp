@@ -34,7 +34,6 @@ class LivePlayerTest : public RoomTest {
                                  R"("vumbInfo":{"vumbUrl":"vumb://x?key=secret"}}})"});
     player->setDelegate(viewer);
   }
-  ~LivePlayerTest() override { Leave(); }  // while the engine's record is there
   TEQOMonitorHubManager::Info Heartbeat() { return telemetry->OnHeartbeatProcess(); }
 
   const std::shared_ptr<TEQOMonitorHubManager> telemetry = TEQOMonitorHubManager::sharedInstance();

@@ -25,7 +25,6 @@ struct Anchor : TEQOLivePusherDelegate {
 class LivePusherTest : public RoomTest {
  protected:
   LivePusherTest() { pusher->setDelegate(anchor); }
-  ~LivePusherTest() override { Leave(); }  // while the engine's record is there
 
   const std::shared_ptr<Anchor> anchor = std::make_shared<Anchor>();
   Engine engine{"TEQOLivePusherEngineWrapper",

@@ -216,13 +216,6 @@ TEST_F(StageTest, AGuestFollowsTheOwnerIntoTheNextConference) { FollowTheOwner()
 
 class RtcComponentTest : public StageTest {
  protected:
-  ~RtcComponentTest() override { EndEngine(); }
-  /// Before its record goes, which it writes to until it is destroyed.
-  void EndEngine() const {
-    channel->leaveRoom();
-    WaitForMainQueue();
-  }
-
   static Engine::Answers Answers(int result) {
     Engine::Answers answers;
     for (const auto operation :
@@ -373,7 +366,10 @@ class BusyHostTest : public RtcComponentTest {
     platform::RegisterClass(kClass, platform::MakeObject({{kCreate, create}}));
     Come("alice");
   }
-  ~BusyHostTest() override { EndEngine(); }
+  ~BusyHostTest() override {  // while what the engine writes to is there
+    channel->leaveRoom();
+    WaitForMainQueue();
+  }
   std::size_t OnStage() {
     const Dict list = As("alice", "/r/RtcRyx/listConfUser", {{"confId", conference}, {"pageIndex", 1}});
     return list["userList"].ToList().size();
@@ -512,7 +508,6 @@ TEST_F(RtcComponentTest, TellsWhoCannotBeSilenced) {
   failing.calls.With("muteLocalCamera: [false]", 1);
   channel->updateRoomTitle("next", Done(), Refused());
   answers.With("done", 1);  // so nobody is at the joining any more
-  EndEngine();
 }
 
 TEST_F(RtcComponentTest, TellsOfTheOthersWhatWasHeardLast) {
@@ -624,38 +619,34 @@ TEST_F(RtcComponentTest, TheOwnerBeginsAnewWhenTheConferenceHasEndedUnheard) {
 }
 
 /// An engine that is in one channel at a time, and answers at once.
-struct StrictEngine {
-  using Value = platform::Value;
-
-  StrictEngine() {
-    platform::RegisterClass(
-        kClass,
-        platform::MakeObject({{kCreate, [this](auto&) { return Value(platform::MakeObject(operations)); }}}));
-  }
-
-  std::weak_ptr<platform::Object> component;
-  std::atomic<bool> joined = false;
-  const std::map<std::string, platform::Function> operations{{"setDelegate:",
-                                                              [this](auto& arguments) {
-                                                                component = arguments.at(0).ToObject();
-                                                                return Value();
-                                                              }},
-                                                             {"joinChannelWithConfig:",
-                                                              [this](auto&) {
-                                                                const bool free = !joined.exchange(true);
-                                                                return component.lock()->Call(
-                                                                    kJoinEnded, free, free ? "" : "busy");
-                                                              }},
-                                                             {"leaveChannel", [this](auto&) {
-                                                                joined = false;
-                                                                return Value();
-                                                              }}};
-};
+void RegisterStrictEngine() {
+  struct Record {
+    TEQOAtomic<std::weak_ptr<platform::Object>> component;
+    std::atomic<bool> joined = false;
+  };
+  const auto record = std::make_shared<Record>();
+  const std::map<std::string, platform::Function> operations{
+      {"setDelegate:",
+       [record](auto& arguments) {
+         record->component = arguments.at(0).ToObject();
+         return platform::Value();
+       }},
+      {"joinChannelWithConfig:",
+       [record](auto&) {
+         const bool free = !record->joined.exchange(true);
+         return record->component().lock()->Call(kJoinEnded, free, free ? "" : "busy");
+       }},
+      {"leaveChannel", [record](auto&) {
+         record->joined = false;
+         return platform::Value();
+       }}};
+  const auto create = [operations](auto&) { return platform::Value(platform::MakeObject(operations)); };
+  platform::RegisterClass(kClass, platform::MakeObject({{kCreate, create}}));
+}
 
 TEST_F(RtcComponentTest, AGuestLeavesTheLastConferenceForTheNext) {
-  StrictEngine strict;
+  RegisterStrictEngine();
   FollowTheOwner();
-  EndEngine();
 }
 
 TEST_F(RtcComponentTest, StaysOnStageWhenTheEngineRefusesToJoinAgain) {

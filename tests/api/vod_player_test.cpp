@@ -123,7 +123,6 @@ TEST_F(VodPlayerTest, PlaysNothingWhenItEndsWhileItsEngineIsMade) {
     player->prepareWithMediaURL(kLesson);
     EXPECT_TRUE(engine.calls.With("prepareWith").empty() || engine.calls.Lines().back() == "stop");
   }
-  channel->setVodPlayer(nullptr);  // while its engine's record is there
 }
 
 TEST_F(VodPlayerTest, EndsWithTheVisit) {
