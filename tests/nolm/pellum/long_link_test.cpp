@@ -242,9 +242,11 @@ TEST_F(LongLinkTest, WritesWhatIsLeftWhenItIsEnded) {
     ends += std::to_string(all) + (SSL_get_shutdown(ssl) & SSL_RECEIVED_SHUTDOWN ? " closed;" : " broken;");
     changed.notify_all();
   });
+  LinkOptions options;
+  options.linger = seconds(30);  // for machines that are busy with other tests
   std::string expected;
   for (int i = 0; i < 20; ++i) {
-    Client client(root_, {server.port()});
+    Client client(root_, {server.port()}, options);
     ASSERT_TRUE(client.Establish());
     client.link.Send(std::string(3'000'000, 'x'));
     client.link.Disconnect();

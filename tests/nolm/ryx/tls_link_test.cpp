@@ -127,9 +127,10 @@ TEST(TlsLink, AnswersLeaveBeforeALogout) {
     agent->Subscribe("/push", listener);
     agent->Start(true);
     ASSERT_TRUE(Eventually([&] { return listener->answered.load(); }));
+    agent->SetEnableAutoAuth(false);  // else it may register again
     agent->Logout(nullptr);
   }
-  EXPECT_TRUE(Eventually([&] { return answers == kRounds; }, std::chrono::seconds(5))) << answers;
+  EXPECT_TRUE(Eventually([&] { return answers == kRounds; })) << answers;
 }
 
 TEST(TlsLink, AServerWaitsForASlowReader) {
