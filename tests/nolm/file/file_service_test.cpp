@@ -788,7 +788,7 @@ TEST_F(FileService, ATaskThatHearsNothingEnds) {
   Ask(0).link->SendBytes(ping);
   Ask(0).Reply(200, Announced(5));
   EXPECT_TRUE(Hears(late, "start; -3 timeout; "));
-  EXPECT_EQ(count(), 1 + 3);
+  EXPECT_TRUE(Eventually([&] { return count() == 1 + 3; })) << count();
 
   Setting::Update([](Setting& setting) { setting.times.job = 50; });
   std::vector<HeardPtr> heard;
