@@ -79,8 +79,7 @@ void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std
 void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
   mediaURL_ = url;
   halvern::ReportPlaying(url, protocol);
-  Engine()->Call("startWithMediaURL:", url);
-  if (!plays_) Halt();  // the host has stopped it while it began
+  KeepPlaying("startWithMediaURL:", mediaURL_, plays_);
 }
 
 // Networks that stop the stream with low delay mostly let the normal one through. Who has paused or muted the
@@ -88,7 +87,7 @@ void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol)
 void TEQOLivePlayer::PlayNormal() {
   const std::uint64_t stops = stops_;
   const std::string url = backupMediaURL_();
-  if (url.empty()) return;  // the host has stopped the player, or it plays the normal stream already
+  if (url.empty() || !plays_) return;  // it plays the normal stream already, or the host has stopped it
   const bool muted = muted_;
   const auto volume = volume_();
   lowDelay_ = false;

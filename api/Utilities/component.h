@@ -300,7 +300,24 @@ class MediaComponent : public Protocol, public platform::Object {
   template <class... Args>
   platform::Value Command(const char* operation, const Args&... arguments) {
     TEQOLogDebug("%@::%@", name_, operation);
-    return Engine()->Call(operation, arguments...);
+    const auto engine = Engine();
+    const platform::Value answer = engine->Call(operation, arguments...);
+    if (engine != engine_()) Discard(engine);  // it has ended meanwhile, and this may have woken it
+    return answer;
+  }
+  /// Has the engine play what the host wants, who may stop it or choose another stream while it begins or
+  /// ends one.
+  void KeepPlaying(const char* operation, const TEQOAtomic<std::string>& url,
+                   const std::atomic<bool>& plays) {
+    bool again;
+    do {
+      const std::string now = url();
+      const auto engine = Engine();
+      engine->Call(operation, now);
+      const bool stopped = !plays;
+      if (stopped) engine->Call("stop");
+      again = plays && (stopped || url() != now);
+    } while (again);
   }
   /// Its camera, picture and sound end with it.
   void DropEngine() {

@@ -22,13 +22,13 @@ void TEQOVodPlayer::prepareWithMediaURL(const std::string& url, const std::optio
   TEQOLogDebug("TEQOVodPlayer::prepareWithMediaURL(%@,%@)", WithoutQueries(url), contentID.value_or(""));
   if (IsOver("prepareWithMediaURL")) return;
   contentID_ = contentID;
+  mediaURL_ = url;
   plays_ = true;
-  const auto engine = Engine();
-  engine->Call("setContentMode:", contentMode());
+  Ask("setContentMode:", contentMode());
+  if (!plays_) return;              // the host has stopped it while the engine was made
   PlayerSample().protocol = "hls";  // before the first frame can come
   halvern::ReportPlaying(url, "hls");
-  engine->Call("prepareWithMediaURL:", url);
-  if (!plays_) stop();  // the host has stopped it while it began
+  KeepPlaying("prepareWithMediaURL:", mediaURL_, plays_);
 }
 
 void TEQOVodPlayer::pause() {
@@ -41,9 +41,9 @@ void TEQOVodPlayer::stop() {
   if (engine_()) Command("stop");
   Report(PlayerReport::kStopped);
   PlayerSample().status = 0;
-  // The engine stops on the main queue, and may tell until then that it plays.
-  platform::MainQueue().Post([retired = retired_] {
-    if (!*retired) PlayerSample().status = 0;
+  // The engine stops on the main queue, and may tell until then that it plays. By then it may play again.
+  platform::MainQueue().Post([this, self = shared_from_this()] {
+    if (!*retired_ && !plays_) PlayerSample().status = 0;
   });
 }
 

@@ -83,4 +83,5 @@ class TEQOVodPlayer final : public halvern::MediaComponent<TEQOVodPlayerProtocol
   std::atomic<std::int64_t> contentMode_ = 0;
   std::atomic<bool> plays_ = false;  // as the host wants it
   TEQOAtomic<std::optional<std::string>> contentID_;
+  TEQOAtomic<std::string> mediaURL_;
 };

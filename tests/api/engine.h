@@ -16,10 +16,11 @@
 class Engine {
   struct Record {
     Journal calls;
-    std::function<void()> while_made;
+    std::function<void(const std::string& operation)> act;
     TEQOAtomic<std::weak_ptr<platform::Object>> delegate;
 
     void Write(const std::string& operation, const platform::List& arguments) {
+      if (act) act(operation);
       calls.Add(arguments.empty() ? operation : operation + " " + platform::ToJson(arguments));
     }
   };
@@ -33,7 +34,6 @@ class Engine {
     platform::RegisterClass(
         class_name, platform::MakeObject({{create, [record = record_, create, answers](auto& arguments) {
                                              record->Write(create, arguments);
-                                             if (record->while_made) record->while_made();
                                              return platform::Value(MakeObject(record, answers));
                                            }}}));
   }
@@ -48,8 +48,8 @@ class Engine {
   }
 
   Journal& calls = record_->calls;
-  /// What the host does in that moment; set before anybody needs an object.
-  std::function<void()>& while_made = record_->while_made;
+  /// What the host does while the engine is made, or does what it is asked. Set before that.
+  std::function<void(const std::string& operation)>& act = record_->act;
 
  private:
   static std::shared_ptr<platform::Object> MakeObject(const std::shared_ptr<Record>& record,

@@ -155,7 +155,9 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   // In the very moment when the engine is made for it
   channel->setLivePlayer(nullptr);
   const auto next = channel->livePlayer();
-  engine.while_made = [&] { next->stop(); };
+  engine.act = [&](auto& operation) {
+    if (operation == "createPlayer") next->stop();
+  };
   engine.calls.Clear();
   next->start();
   engine.calls.With("createPlayer", 1);
@@ -167,11 +169,23 @@ TEST_F(LivePlayerTest, PlaysForWhoResumesWhileTheStreamChanges) {
   player->start();
   engine.calls.With("vumb", 1);
   player->pause();
-  engine.while_made = [this] { player->resume(); };
+  engine.act = [this](auto& operation) {
+    if (operation == "createPlayer") player->resume();
+  };
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
   engine.calls.With("a.flv", 1);
   WaitForMainQueue();  // where the stream changes
   EXPECT_EQ(engine.calls.With("pause").size(), 1u);
+}
+
+TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
+  engine.act = [this, stops = 0](auto& operation) mutable {
+    if (operation == "startWithMediaURL:" && stops == 0) player->stop();
+    if (operation == "stop" && ++stops == 2) player->refreshWithMediaURL("http://x/b.flv");
+  };
+  player->start();
+  engine.calls.With("b.flv", 2);
+  EXPECT_NE(engine.calls.Lines().back().find("b.flv"), std::string::npos);
 }
 
 TEST_F(LivePlayerTest, EndsTheWatchingTimeOfTheLiveForWhichItWasBegun) {

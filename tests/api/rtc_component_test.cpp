@@ -693,4 +693,17 @@ TEST_F(RtcComponentTest, TheCameraGoesOffWithTheRoomWhoeverKeepsTheComponent) {
   EXPECT_EQ(engine.calls.Lines().back(), "destroyEngine");
 }
 
+// What an engine is asked after its end may bring it back to life.
+TEST_F(RtcComponentTest, TheCameraGoesOffWithTheRoomInTheMomentInWhichItIsOpened) {
+  Come("alice");
+  engine.act = [this](auto& operation) {
+    if (operation != "muteLocalCamera:") return;
+    channel->leaveRoom();
+    WaitForMainQueue();
+  };
+  rtc->muteLocalCamera(false, Done(), Refused());
+  WaitForMainQueue();
+  EXPECT_EQ(engine.calls.Lines().back(), "destroyEngine");
+}
+
 }  // namespace

@@ -6,6 +6,7 @@
 #include "platform/queue.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
+#include "tests/support/main_queue.h"
 
 namespace {
 
@@ -119,10 +120,36 @@ TEST_F(VodPlayerTest, PlaysNothingWhenItEndsWhileItsEngineIsMade) {
   const std::function<void()> ends[] = {[this] { ApiTest::engine.logout(nullptr, nullptr); },
                                         [this] { player->stop(); }};
   for (const auto& end : ends) {
-    engine.while_made = end;
+    engine.act = [&end](auto& operation) {
+      if (operation == "createPlayer") end();
+    };
     player->prepareWithMediaURL(kLesson);
     EXPECT_TRUE(engine.calls.With("prepareWith").empty() || engine.calls.Lines().back() == "stop");
   }
+}
+
+TEST_F(VodPlayerTest, PlaysWhatWasChosenWhileTheRecordingBeforeIsStopped) {
+  Engine engine{"TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
+  engine.act = [this, stops = 0](auto& operation) mutable {
+    if (operation == "prepareWithMediaURL:" && stops == 0) player->stop();
+    if (operation == "stop" && ++stops == 2) player->prepareWithMediaURL("http://x/b");
+  };
+  player->prepareWithMediaURL("http://x/a");
+  EXPECT_EQ(engine.calls.Lines().back(), R"(prepareWithMediaURL: ["http://x/b"])");
+}
+
+TEST_F(VodPlayerTest, TelemetryHearsOfTheNextRecordingWhileTheMainQueueIsBusy) {
+  Engine engine{"TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
+  player->prepareWithMediaURL("http://x/a");
+  std::promise<void> blocked;
+  platform::MainQueue().Post([&] { blocked.get_future().wait(); });
+  player->stop();
+  player->prepareWithMediaURL("http://x/b");
+  engine.Tell("onVodPlayerEngineFirstRenderedStart:", Dict{});
+  engine.Tell("onVodPlayerEngineStatusChangedToPlaying");
+  blocked.set_value();
+  WaitForMainQueue();
+  EXPECT_EQ(Heartbeat().at("status"), "live_play");
 }
 
 TEST_F(VodPlayerTest, EndsWithTheVisit) {
