@@ -46,6 +46,13 @@ void TEQORoomChannel::Left() {
 
 // ---- Entering and leaving ----
 
+/// Of a user's two channels one may leave while the other enters. The service has to hear of that in the
+/// order in which it happens here. Nobody calls the host with this lock.
+static std::mutex& Door() {
+  static std::mutex& door = *new std::mutex;
+  return door;
+}
+
 void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
                                             const std::map<std::string, std::string>& extension) {
   std::unique_lock lock(mutex_);
@@ -61,6 +68,7 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   const auto self = shared_from_this();
   // No push may be lost while the answer is on its way. But a channel that is in the room already keeps them
   // until this one is in it too.
+  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const bool joins = ext && ext->AddListener(roomID_, self);
   CallModule<RoomModule>(
@@ -77,6 +85,7 @@ void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& mess
   if (!listening) unheard_.clear();
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
+  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const bool last = ext && !listening && !ext->RemoveListener(roomID_, this);
   // The other channel has left meanwhile, and told the service nothing because this one was on its way.
@@ -150,6 +159,7 @@ void TEQORoomChannel::leaveRoom() {
   std::apply([](const auto&... component) { (..., (component ? component->Retire() : void())); }, components);
 
   // The service knows users, not channels: the user stays while another one is in the room or on its way.
+  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   if (ext && ext->RemoveListener(roomID_, this)) return Left();
   // Telemetry speaks of the room that was entered last, which may be the next one by now.

@@ -87,6 +87,12 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
     const auto engine = KQVEngine::GetKQVEngine();
     return engine && engine->IsStarted();
   }
+  /// Whether it is started, and nobody has begun to release it.
+  bool Stays() const {
+    const auto engine = KQVEngine::GetKQVEngine();
+    const std::lock_guard lock(mutex_);
+    return engine && engine->IsStarted() && (ending_.owner_before(engine) || engine.owner_before(ending_));
+  }
   void Start(const TEQORoomEngineConfig& config);
   void Login(const std::string& userID);
   static bool IsLogined(const std::string& userID);
@@ -135,9 +141,10 @@ class [[gnu::visibility("hidden")]] TEQORoomEngine::Impl final
   mutable std::mutex mutex_;
   TEQORoomEngineConfig config_;
   std::string userID_;                                  // who signed in last
-  std::map<std::string, std::shared_ptr<User>> users_;  // who are signed in
+  std::map<std::string, std::shared_ptr<User>> users_;  // who are signed in, or about to
   std::vector<std::weak_ptr<TEQORoomChannel>> channels_;
   bool starting_ = false;
+  std::weak_ptr<KQVEngine> ending_;  // the last one that was released, or is about to be
   std::unique_ptr<Reachability> reachability_;
   std::recursive_mutex releases_;  // an engine of the host's may call for another
 };
@@ -159,6 +166,9 @@ class TEQORoomEngine::Impl::User final : public wqx::WQXAuthListener {
   void OnKickout(const std::string& reason) override;
   void OnDeviceStatus(std::int32_t, std::int32_t, std::int32_t, std::int64_t) override {}
   void OnMainServerCookieRefresh(const std::string&) override {}
+
+  // With the engine's lock: whether his login was passed on, and whether he has signed out since he asked.
+  bool in = false, out = false;
 
  private:
   const std::shared_ptr<Impl> engine_;  // lives as long as the process
@@ -253,12 +263,16 @@ void TEQORoomEngine::Impl::Release() {
   std::unique_lock turn(releases_, std::defer_lock);  // who comes second waits for the same end
   if (!in_callback) turn.lock();
 
+  const auto ending = KQVEngine::GetKQVEngine();
+  std::unique_lock lock(mutex_);
+  ending_ = ending;
+  lock.unlock();
   for (const auto& channel : Channels()) {
     // Only now: once the engine has gone, another thread may have signed in to the next one.
     channel->StopHearing();
     channel->EndAll();
   }
-  std::unique_lock lock(mutex_);
+  lock.lock();
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});
   starting_ = false;
@@ -324,19 +338,21 @@ bool TEQORoomEngine::Impl::IsLogined(const std::string& userID) {
 void TEQORoomEngine::Impl::Login(const std::string& userID) {
   const bool logined = IsLogined(userID);
   TEQOLogDebug("TEQORoomEngine::loginWithUserID(%@), isLogined(%d)", userID, logined);
-  {
-    const std::lock_guard lock(mutex_);
-    userID_ = userID;
-  }
+  const auto self = shared_from_this();
+  std::unique_lock lock(mutex_);
+  userID_ = userID;
+  auto& known = users_[userID];
+  if (!known) known = std::make_shared<User>(self, userID);
+  const auto user = known;
+  lock.unlock();
   if (logined) return Send(TEQORoomEngineEventLoggedIn);
   const auto engine = KQVEngine::GetKQVEngine();
   if (!engine) return Fail(TEQORoomEngineErrorFailedToLogin, "The engine is not started.");
   MakeDataFolder();
 
-  const auto self = shared_from_this();
   engine->CreateKQVManager(
       userID,
-      [self](const std::shared_ptr<kqv::KQVManager>& manager) {
+      [self, user](const std::shared_ptr<kqv::KQVManager>& manager) {
         const auto auth = manager->GetAuthService();
         TEQOLogDebug("TEQORoomEngine::createKQVManagerWithBlock:manager(%p) authService(%p)", manager.get(),
                      auth.get());
@@ -346,17 +362,21 @@ void TEQORoomEngine::Impl::Login(const std::string& userID) {
                 cloudconfig::CloudconfigModule::GetModule(manager->GetUserId())->GetExtInterface())
           ext->SetCloudconfigNotifyCb(telemetry);
         std::unique_lock lock(self->mutex_);
-        auto& user = self->users_[manager->GetUserId()];
-        if (!user) user = std::make_shared<User>(self, manager->GetUserId());
-        const auto listener = user;
         const bool somebody_in_room = self->users_.contains(telemetry->configModel().userID);
         lock.unlock();
         if (!somebody_in_room) telemetry->signIn(manager->GetUserId());
         for (const auto& channel : self->Channels())
-          if (channel->userID() == manager->GetUserId()) channel->Hear();
-        if (!self->IsStarted()) return;  // released meanwhile: nobody would hear what the service pushes
-        auth->AddListener(listener);
+          if (channel->userID() == manager->GetUserId() && self->Stays()) channel->Hear();
+        if (!self->Stays()) return;  // released meanwhile: nobody would hear what the service pushes
+        auth->AddListener(user);
         auth->Login();
+        lock.lock();
+        user->in = true;
+        const bool out = user->out;
+        lock.unlock();
+        if (!out) return;
+        auth->RemoveListener(user);  // the host has signed him out meanwhile
+        auth->Logout(nullptr, nullptr);
       },
       [self](const WQXError& error) {
         TEQOLogError("TEQORoomEngine::failed to createWQXManager with error(%@).", ErrorText(error));
@@ -371,6 +391,12 @@ void TEQORoomEngine::Impl::Logout(OnSuccess onSuccess, OnFailure onFailure) {
 
 void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess, OnFailure onFailure) {
   EndMedia(userID);  // now, as the service hears nothing more of the user afterwards
+  std::unique_lock lock(mutex_);
+  const auto user = users_.extract(userID);
+  const bool comes = user && !user.mapped()->in;
+  if (user) user.mapped()->out = true;
+  lock.unlock();
+  if (comes) return Later(std::move(onSuccess));  // his login finds him gone
   if (!IsStarted()) {
     TEQOLogError("TEQORoomEngine::please start kqvEngine before logout.");
     return Later(std::move(onSuccess));
@@ -380,9 +406,6 @@ void TEQORoomEngine::Impl::Logout(const std::string& userID, OnSuccess onSuccess
     TEQOLogError("TEQORoomEngine::please login before logout.");
     return Later(std::move(onSuccess));
   }
-  std::unique_lock lock(mutex_);
-  const auto user = users_.extract(userID);
-  lock.unlock();
   if (user) auth->RemoveListener(user.mapped());  // before the host hears: it may log in again there
   auth->Logout(
       [onSuccess] {

@@ -16,7 +16,7 @@
 namespace tessmar::wqx {
 
 /// What becomes of a call whose engine has ended.
-inline const WQXError kNoEngine = {0, 10, "engine impl is null."};
+inline const WQXError& kNoEngine = *new WQXError{0, 10, "engine impl is null."};
 
 /// From any thread.
 class WQXManagerImpl final : public BackendUser, public std::enable_shared_from_this<WQXManagerImpl> {

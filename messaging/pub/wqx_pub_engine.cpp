@@ -10,7 +10,7 @@
 namespace tessmar::wqx {
 namespace {
 
-const WQXError kNoEngine = {0, 10, "engine is null"};
+const WQXError& kNoEngine = *new WQXError{0, 10, "engine is null"};
 
 class WQXManagerPub final : public WQXPubManager {
  public:

@@ -21,7 +21,7 @@ using zunaloop::Log;
 constexpr std::int32_t kReliable = 0;  // a protocol type
 
 // What every user has, whatever the modules want.
-const std::vector<WQXSyncProtocolInfo> kBuiltIn = {
+const auto& kBuiltIn = *new std::vector<WQXSyncProtocolInfo>{
     {"sync", 40, "", kReliable}, {"para", 40, "", 1}, {"sync_failover", 40, "", 1}};
 
 }  // namespace

@@ -11,7 +11,7 @@ namespace {
 
 constexpr int kOther = 100;
 
-const std::unordered_map<std::string_view, int> kRadios{
+const auto& kRadios = *new std::unordered_map<std::string_view, int>{
     {"GPRS", 3},  {"CDMA1x", 3},       {"Edge", 3},  {"CDMAEVDORev0", 3}, {"UMTS", 3},         {"CDMA", 3},
     {"WCDMA", 4}, {"CDMAEVDORevA", 4}, {"HSDPA", 4}, {"HSUPA", 4},        {"CDMAEVDORevB", 4}, {"eHRPD", 4},
     {"HSPA+", 4}, {"HSPA", 4},         {"LTE", 5},   {"NR", 6},

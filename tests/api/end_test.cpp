@@ -3,6 +3,7 @@
 
 #include "api/Utilities/delegate_slot.h"
 #include "platform/rtc_engine.h"
+#include "roomsdk/kqv/kqv_engine.h"
 #include "tests/api/engine.h"
 #include "tests/api/host.h"
 #include "tests/support/main_queue.h"
@@ -224,6 +225,59 @@ TEST_F(ApiTest, AHostFreesWhatItsCallbacksUseRightBehindTheRelease) {
     book = nullptr;
     WaitForMainQueue(10);  // for what comes too late
   }
+}
+
+TEST_F(ApiTest, WhoSignsOutRightBehindHisLoginStaysOut) {
+  engine.globalInitOnceWithConfig(config);
+  for (int round = 0; round < 3; ++round) {  // before the start, for the first time, and again
+    std::promise<void> out;
+    engine.loginWithUserID("alice");
+    engine.logout([&] { out.set_value(); }, nullptr);
+    out.get_future().wait();
+    host->events.With("started", 1);
+    Login("bob");  // whose turn is behind hers
+    EXPECT_EQ(tessmar::kqv::KQVEngine::GetKQVEngine()->GetUserIds(), std::vector<std::string>{"bob"});
+    engine.logout(nullptr, nullptr);
+  }
+}
+
+// The engine ends, and the user is in, when the turn of a login comes.
+TEST_F(RoomTest, ALoginDuringTheReleaseKeepsTheOrderOfMessages) {
+  struct Ear : Visitor {
+    void onTEQORoomChannelEvent(std::int64_t event, const Dict& info) override {
+      Visitor::onTEQORoomChannelEvent(event, info);
+      if (info["data"] == "one" && releases) events.With("three", 1);
+    }
+    std::atomic<bool> releases = true;
+  };
+  const auto ear = std::make_shared<Ear>();
+  channel->setDelegate(ear);
+  const auto say = [&](const char* text) {
+    const auto before = service.Received("/p").size();
+    service.PushToRoom("r", "chat", 10000, text);
+    service.WaitFor("/p", before + 1);
+  };
+  Engine recordings{
+      "TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
+  recordings.act = [&](auto& operation) {
+    if (operation != "stop" || !ear->releases) return;
+    say("one");
+    say("two");
+    service.DropConnections();
+    while (engine.isLogined("alice")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    engine.loginWithUserID("alice");
+    while (!engine.isLogined("alice")) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    say("three");
+    ear->releases = false;
+  };
+  channel->vodPlayer()->prepareWithMediaURL("http://x/a.mp4");
+  engine.release();
+  host->events.Clear();
+  Start();
+  Login("alice");
+  const auto heard = ear->events.With("message ", 3);
+  for (int i = 0; i < 3; ++i)
+    EXPECT_NE(heard.at(i).find(std::vector{"one", "two", "three"}[i]), std::string::npos) << heard.at(i);
 }
 
 // On threads of its own, in an event, in the answer to a call, and while it asks anew whenever it is refused.

@@ -8,6 +8,7 @@
 #include "messaging/backend/wqx_engine_impl.h"
 #include "messaging/engine/wqx_engine.h"
 #include "tests/messaging/backend/long_link_world.h"
+#include "tests/support/last_moments.h"
 
 namespace tessmar::wqx {
 namespace {
@@ -632,6 +633,26 @@ TEST_F(HostedEngine, MayBeReleasedAnywhereAndAtAnyTime) {
   }
   while (outcomes < calls) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   EXPECT_EQ(outcomes, calls);
+}
+
+TEST_F(HostedEngine, MayRunUntilTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_while_users_come_and_go = [this] {
+    const auto engine = Create();
+    Start(*engine);
+    const SuccessFunction come = [&] {
+      engine->CreateWQXManager(
+          {"u", "d"}, {},
+          [&](const auto&) {
+            engine->ReleaseWQXManager({"u", "d"}, come, nullptr);
+          },
+          nullptr);
+    };
+    come();
+    last_folder = data.path;
+    std::exit(HasFailure());
+  };
+  EXPECT_EXIT(exit_while_users_come_and_go(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

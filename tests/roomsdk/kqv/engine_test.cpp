@@ -15,6 +15,7 @@
 #include "roomsdk/kqv/room_backend.h"
 #include "tests/service/room_service.h"
 #include "tests/support/journal.h"
+#include "tests/support/last_moments.h"
 #include "tests/support/open_calls.h"
 #include "tests/support/temp_folder.h"
 #include "tests/support/threads.h"
@@ -908,20 +909,12 @@ TEST_F(Engine, HandsLinesToTheLogHandlerOneByOne) {
   EXPECT_EQ(journal_.Lines(), std::vector<std::string>({"1\n", "2\n", "3\n", "5\n"}));
 }
 
-// Applications end without a word to the engine. Here its login goes on while all that the process destroys
-// at its end is gone: this handler is the first one, so it runs last.
-std::chrono::milliseconds last_moments{0};
-[[gnu::constructor(101)]] void AddLastHandler() {
-  std::atexit([] { std::this_thread::sleep_for(last_moments); });
-}
-
 TEST_F(Engine, MayRunUntilTheProcessEnds) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_during_login = [this] {
     const auto engine = Started();
     Manager(*engine, "ann")->GetAuthService()->Login();
-    nolm::base::RemoveTree(data_.path);
-    last_moments = 300ms;
+    last_folder = data_.path;
     std::exit(HasFailure());
   };
   EXPECT_EXIT(exit_during_login(), testing::ExitedWithCode(0), "");
