@@ -47,7 +47,8 @@ void TEQORoomChannel::Left() {
 // ---- Entering and leaving ----
 
 /// Of a user's two channels one may leave while the other enters. The service has to hear of that in the
-/// order in which it happens here. Nobody calls the host with this lock.
+/// order in which it happens here. Nobody calls the host with this lock. It is taken behind the module, whose
+/// end may be that of channels and their engines.
 static std::mutex& Door() {
   static std::mutex& door = *new std::mutex;
   return door;
@@ -68,8 +69,8 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   const auto self = shared_from_this();
   // No push may be lost while the answer is on its way. But a channel that is in the room already keeps them
   // until this one is in it too.
-  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  const std::lock_guard door(Door());
   const bool joins = ext && ext->AddListener(roomID_, self);
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
@@ -85,8 +86,8 @@ void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& mess
   if (!listening) unheard_.clear();
   lock.unlock();
   TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
-  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  const std::lock_guard door(Door());
   const bool last = ext && !listening && !ext->RemoveListener(roomID_, this);
   // The other channel has left meanwhile, and told the service nothing because this one was on its way.
   if (last && joined)
@@ -159,8 +160,8 @@ void TEQORoomChannel::leaveRoom() {
   std::apply([](const auto&... component) { (..., (component ? component->Retire() : void())); }, components);
 
   // The service knows users, not channels: the user stays while another one is in the room or on its way.
-  const std::lock_guard door(Door());
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  const std::lock_guard door(Door());
   if (ext && ext->RemoveListener(roomID_, this)) return Left();
   // Telemetry speaks of the room that was entered last, which may be the next one by now.
   const auto telemetry = TEQOMonitorHubManager::sharedInstance();

@@ -263,16 +263,18 @@ void TEQORoomEngine::Impl::Release() {
   std::unique_lock turn(releases_, std::defer_lock);  // who comes second waits for the same end
   if (!in_callback) turn.lock();
 
-  const auto ending = KQVEngine::GetKQVEngine();
-  std::unique_lock lock(mutex_);
-  ending_ = ending;
-  lock.unlock();
+  {
+    // It isn't held any longer: what its end refuses is waited for below.
+    const auto engine = KQVEngine::GetKQVEngine();
+    const std::lock_guard lock(mutex_);
+    ending_ = engine;
+  }
   for (const auto& channel : Channels()) {
     // Only now: once the engine has gone, another thread may have signed in to the next one.
     channel->StopHearing();
     channel->EndAll();
   }
-  lock.lock();
+  std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});
   starting_ = false;
