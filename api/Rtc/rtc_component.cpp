@@ -36,7 +36,9 @@ TEQORTC::~TEQORTC() {
 }
 
 void TEQORTC::StopAll() {
-  stopBypassLiveStreaming(false);
+  StopRelay({});
+  relays_.Hurry();
+  recordings_.Hurry();  // the host may just have stopped one
   joins_ = false;
   ++join_;
   Leave(true);
@@ -140,10 +142,11 @@ void TEQORTC::JoinEnded(bool succeeded, const std::string& error) {
     sample.status = 1;
   }
   ReportOf(conference, kJoined, {{"error_code", error.empty() ? "0" : error}, {"error_msg", ""}});
-  if (!succeeded && was_joined) return;  // the engine refuses, as it is there already
-  ReportJoinStatus(conference, succeeded, error, localCameraOpened_, localMicphoneOpened_);
+  // An engine that is there already refuses. The service may not know of it, if an earlier report has failed.
+  const bool joined = succeeded || was_joined;
+  ReportJoinStatus(conference, joined, was_joined ? "" : error, localCameraOpened_, localMicphoneOpened_);
   // If the user has left between these lines, the service has heard of that first.
-  if (succeeded && stay_() != now)
+  if (joined && stay_() != now)
     CallModule<RtcModule>(room_->user, &RtcRpcInterface::ReportLeaveStatus, {conference, ""},
                           IgnoreAnswer({}), {});
 }
@@ -164,13 +167,19 @@ void TEQORTC::LeaveEngine(const std::string& conference) {
 void TEQORTC::Leave(bool for_good) {
   const Stay stay = stay_.Exchange({});
   LeaveEngine(stay.wanted.empty() ? room_->conferenceID() : stay.wanted);
-  if (stay.joined.empty()) return;
+  if (!stay.joined.empty()) ReportLeft(stay.joined, for_good);
+}
+
+void TEQORTC::ReportLeft(const std::string& conference, bool for_good) {
   const auto left = [this] { Event(TEQORTCEventLeft); };
-  ReportLeave(stay.joined, "", "leaveChannel", left, [=, this](const std::string& message) {
-    if (for_good) return left();           // he has, whatever the service says
-    stay_.Replace({}, {"", stay.joined});  // the next time reports it again
-    Error(TEQORTCErrorFailedToReportLeave, message);
-  });
+  ReportLeave(conference, "", "leaveChannel", left,
+              [=, this, wish = join_.load()](const std::string& message) {
+                if (for_good) return left();  // he has, whatever the service says
+                if (wish != join_ && !joins_)
+                  return ReportLeft(conference, false);  // he has asked again meanwhile
+                stay_.Replace({}, {"", conference});     // the next time reports it again
+                Error(TEQORTCErrorFailedToReportLeave, message);
+              });
 }
 
 // The service refuses it for a conference that has ended, which no message tells: then the user is out of it,

@@ -98,6 +98,7 @@ class TEQORTC final
   /// `for_good`: the user is out whatever the service says.
   void Leave(bool for_good = false);
   void LeaveEngine(const std::string& conference);
+  void ReportLeft(const std::string& conference, bool for_good);
   void ReportLeave(const std::string& conference, const std::string& error, const char* caller,
                    OnSuccess left, OnFailure failed);
   void Discard(std::shared_ptr<platform::Object> engine) override;
@@ -114,7 +115,8 @@ class TEQORTC final
 
   void GetLive(Wish relay, const std::string& live, std::int32_t resolution);
   void Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail, std::int32_t resolution);
-  void StopRelay();
+  void Publish(Wish relay, const std::string& live, const tessmar::live::Live& detail);
+  void StopRelay(halvern::OnFailure fails);
   void Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure);
 
   // What the engine calls
@@ -150,10 +152,11 @@ class TEQORTC final
   std::atomic<Wish> join_ = 0, relay_ = 0;
   std::atomic<bool> joins_ = false;  // whether the last wish was to join, and not to leave
   TEQOAtomic<Stay> stay_;
-  TEQOAtomic<std::string> left_;      // the conference that the engine was last told to leave
-  TEQOAtomic<std::string> ended_;     // the one of whose end the host was told last
-  TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too
-  TEQOAtomic<std::string> recorded_;  // the one that the service records
+  TEQOAtomic<std::string> left_;   // the conference that the engine was last told to leave
+  TEQOAtomic<std::string> ended_;  // the one of whose end the host was told last
+  halvern::Turns relays_, recordings_;
+  TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too, or may be one
+  TEQOAtomic<std::string> recorded_;  // the one that the service records for sure
 
   std::mutex peers_mutex_;
   std::map<std::string, platform::Dict> peers_;  // what was heard of each last, as event 12 tells it

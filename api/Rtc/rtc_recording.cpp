@@ -4,23 +4,31 @@
 
 using namespace halvern::rtc;
 using namespace tessmar::rtc;
+using halvern::After;
 using halvern::CallModule;
+using halvern::IgnoreAnswer;
 using halvern::Later;
 using halvern::Run;
 
 void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
-  const std::string conference = room_->conferenceID();
-  if (!conference.empty() && recorded_() == conference)
-    return Later(std::move(onFailure), std::string("Recording has been started."));
-  if (!room_->IsOwner())
-    return Later(std::move(onFailure), std::string("Only the room owner can start recording."));
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StartRecord, {conference, static_cast<std::int32_t>(resolution)},
-      [this, self = shared_from_this(), conference, recording](const StartRecordRsp&) {
-        recorded_ = conference;
-        Run(recording);
-      },
-      std::move(onFailure));
+  const auto start = [=, this, self = shared_from_this(),
+                      conference = room_->conferenceID()](const auto& over) {
+    const auto refuse = [&](std::string why) {
+      Later(onFailure, std::move(why));
+      over();
+    };
+    if (!conference.empty() && recorded_() == conference) return refuse("Recording has been started.");
+    if (!room_->IsOwner()) return refuse("Only the room owner can start recording.");
+    CallModule<RtcModule>(
+        room_->user, &RtcRpcInterface::StartRecord, {conference, static_cast<std::int32_t>(resolution)},
+        [=, this](const StartRecordRsp&) {
+          recorded_ = conference;
+          over();
+          Run(recording);
+        },
+        After(over, onFailure));
+  };
+  recordings_.Queue(start, true);
 }
 
 void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
@@ -40,13 +48,15 @@ void TEQORTC::resumeRecording(std::int64_t resolutionType, OnSuccess onSuccess, 
 // To the service a pause is a stop.
 void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::pauseRecording");
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::StopRecord, {room_->conferenceID()},
-      [this, self = shared_from_this(), onSuccess](const StopRecordRsp&) {
-        recorded_ = "";
-        Run(onSuccess);
-      },
-      std::move(onFailure));
+  recordings_.Queue(
+      [=, this, self = shared_from_this(), conference = room_->conferenceID()](const auto& over) {
+        const auto ended = [this, over] {
+          recorded_ = "";  // also when it has failed, as the service may have stopped: the next start asks it
+          over();
+        };
+        CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopRecord, {conference},
+                              IgnoreAnswer(After(ended, onSuccess)), After(ended, onFailure));
+      });
 }
 
 void TEQORTC::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {

@@ -41,47 +41,59 @@ void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resoluti
 
 void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
                     std::int32_t resolution) {
-  if (relay != relay_) return;  // the host has stopped it meanwhile
-  const std::string conference = room_->conferenceID();
-  const auto started = [this, live, conference, url = detail.pushUrl, published = detail.status == 1] {
-    if (published) return Event(TEQORTCEventBypassLiveStarted);
-    CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
-                           Then([this, conference, url](const tessmar::live::PublishLiveRsp&) {
-                             Event(TEQORTCEventBypassLiveStarted);
-                             ReportOf(conference, kRelayed, {{"push_url", OrNull(WithoutQueries(url))}});
-                           }),
-                           Fails(TEQORTCErrorFailedToPublishLive));
+  const auto push = [=, this, self = shared_from_this()](const auto& over) {
+    if (relay != relay_) return over();  // the host has stopped it meanwhile
+    const std::string conference = room_->conferenceID();
+    relayed_ = conference;  // first, and for good: the service may do it even if this fails
+    CallModule<RtcModule>(
+        room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
+        [=, this](const PushLiveStreamRsp&) {
+          over();
+          if (relay == relay_) Publish(relay, live, detail);
+        },
+        Fails(TEQORTCErrorFailedToStartBypassLive, over));
   };
-  CallModule<RtcModule>(
-      room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
-      [this, self = shared_from_this(), relay, conference, started](const PushLiveStreamRsp&) {
-        relayed_ = conference;
-        relay == relay_ ? started() : StopRelay();
-      },
-      Fails(TEQORTCErrorFailedToStartBypassLive));
+  relays_.Queue(push, true);
+}
+
+void TEQORTC::Publish(Wish relay, const std::string& live, const tessmar::live::Live& detail) {
+  if (detail.status == 1) return Event(TEQORTCEventBypassLiveStarted);
+  CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
+                         Then([this, relay, url = detail.pushUrl](const tessmar::live::PublishLiveRsp&) {
+                           if (relay != relay_) return;
+                           Event(TEQORTCEventBypassLiveStarted);
+                           ReportOf(relayed_(), kRelayed, {{"push_url", OrNull(WithoutQueries(url))}});
+                         }),
+                         Fails(TEQORTCErrorFailedToPublishLive));
 }
 
 void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
   TEQOLogDebug("TEQORTC::stopBypassLiveStreaming(%d)", destroyLive);
   if (!room_->IsOwner()) return;
-  ++relay_;  // ends a start that is under way
-  StopRelay();
+  StopRelay(Fails(TEQORTCErrorFailedToStopBypassLive));
   if (destroyLive)
     EndInstance(room_->liveID, &RoomExtInterface::DestroyLive, TEQORTCErrorFailedToDestroyLive,
                 [this](auto&) { Event(TEQORTCEventBypassLiveDestroyed); });
 }
 
-void TEQORTC::StopRelay() {
-  const std::string conference = relayed_.Exchange({});
-  if (conference.empty()) return;
-  CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference},
-                        Then([this](const StopLiveStreamRsp&) { Event(TEQORTCEventBypassLiveStopped); }),
-                        [this, self = shared_from_this(), conference](const std::string& message) {
-                          if (conference != room_->conferenceID())  // it has ended, and the relay with it
-                            return Event(TEQORTCEventBypassLiveStopped);
-                          relayed_.Replace("", conference);  // the next stop tries again
-                          Error(TEQORTCErrorFailedToStopBypassLive, message);
-                        });
+void TEQORTC::StopRelay(halvern::OnFailure fails) {
+  ++relay_;  // ends a start that is under way
+  relays_.Queue([=, this, self = shared_from_this()](const auto& over) {
+    const std::string conference = relayed_();
+    if (conference.empty()) return over();
+    const auto stopped = [this, over] {
+      relayed_ = "";
+      over();
+      Event(TEQORTCEventBypassLiveStopped);
+    };
+    CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference}, IgnoreAnswer(stopped),
+                          [=, this](const std::string& message) {
+                            if (conference != room_->conferenceID())
+                              return stopped();  // it has ended, and the relay with it
+                            over();              // the next stop tries again
+                            halvern::Run(fails, message);
+                          });
+  });
 }
 
 void TEQORTC::setBypassLiveLayout(std::int64_t layout, const std::vector<std::string>& userIDs,

@@ -2,6 +2,7 @@
 // they drive an engine that they find by name.
 #pragma once
 #include <atomic>
+#include <condition_variable>
 #include <deque>
 #include <functional>
 #include <memory>
@@ -20,21 +21,70 @@
 
 namespace halvern {
 
-/// The room's instance of a plugin: its live, its conference or its whiteboard. From any thread; no call
-/// blocks.
+/// Calls about one thing that the service makes, or does for the user. Whoever begins it and whoever ends it
+/// take turns, so no answer comes too late. From any thread.
 ///
-/// Whoever needs it and whoever ends it take turns, so the room has one at a time, and who comes behind an
-/// end never gets what is ending. A turn begins inside `Queue` or, when another one is under way, where that
-/// one is over, also when the room has been left meanwhile. Whoever calls either holds the room's record,
-/// which this is a part of.
-class Instance {
+/// A turn begins inside `Queue` or, when another one is under way, where that one is over, also when the room
+/// has been left meanwhile. Whoever calls holds the object that this is a part of.
+class Turns {
+ public:
+  /// Called once, here or on any thread. Who waits for the service calls it with the answer, before the host
+  /// hears of that: he may go on the next moment. It holds what the turn holds.
+  using Over = std::function<void()>;
+  using Turn = std::function<void(const Over& over)>;
+
+  /// `starts`: it begins something, and `Hurry` doesn't wait for the answer.
+  void Queue(Turn turn, bool starts = false) {
+    std::unique_lock lock(mutex_);
+    turns_.emplace_back(std::move(turn), starts);
+    Run(lock);
+  }
+  /// The user goes, and behind a sign-out nothing is sent any more: what ends a thing can't wait until it has
+  /// begun, only for another end. For turns that call nobody but the service. When it returns, they have.
+  void Hurry() {
+    std::unique_lock lock(mutex_);
+    urgent_ = number_ + turns_.size();
+    for (Run(lock); runs_; Run(lock)) idle_.wait(lock);
+  }
+
+ private:
+  /// A turn that is over at once returns here before the next one begins, however many wait.
+  void Run(std::unique_lock<std::mutex>& lock) {
+    while (!runs_ && !turns_.empty() && (!taken_ || (starts_ && number_ < urgent_))) {
+      runs_ = taken_ = true;
+      const std::uint64_t number = ++number_;
+      auto turn = std::make_shared<Turn>(std::move(turns_.front().first));
+      starts_ = turns_.front().second;
+      turns_.pop_front();
+      lock.unlock();
+      (*turn)([this, number, turn] {
+        std::unique_lock lock(mutex_);
+        if (number == number_) taken_ = false;  // else nobody has waited for it
+        Run(lock);
+      });
+      lock.lock();
+      runs_ = false;
+      idle_.notify_all();
+      lock.unlock();
+      turn.reset();  // what it holds may call out when it goes
+      lock.lock();
+    }
+  }
+
+  std::mutex mutex_;
+  std::condition_variable idle_;
+  std::deque<std::pair<Turn, bool>> turns_;
+  std::uint64_t number_ = 0, urgent_ = 0;  // of the last one that has begun; the last that can't wait
+  bool taken_ = false, starts_ = false;    // that one isn't over; see `Queue`
+  bool runs_ = false;                      // a thread is in it
+};
+
+/// The room's instance of a plugin: its live, its conference or its whiteboard. The room has one at a time,
+/// and who comes behind an end never gets what is ending.
+class Instance : public Turns {
  public:
   explicit Instance(const char* plugin) : plugin(plugin) {}
   const char* const plugin;
-
-  /// Called once, here or on any thread. Who waits for the service calls it with the answer.
-  using Over = std::function<void()>;
-  using Turn = std::function<void(const std::string& id, const Over& over)>;
 
   /// Empty while the room has none.
   std::string operator()() const {
@@ -61,40 +111,10 @@ class Instance {
     return id_;
   }
 
-  void Queue(Turn turn) {
-    std::unique_lock lock(mutex_);
-    turns_.push_back(std::move(turn));
-    lock.unlock();
-    Run();
-  }
-
  private:
-  /// A turn that is over at once returns here before the next one begins, however many wait.
-  void Run() {
-    std::unique_lock lock(mutex_);
-    while (!runs_ && !taken_ && !turns_.empty()) {
-      runs_ = taken_ = true;
-      Turn turn = std::move(turns_.front());
-      turns_.pop_front();
-      const std::string id = id_;
-      lock.unlock();
-      turn(id, [this] {
-        std::unique_lock lock(mutex_);
-        taken_ = false;
-        lock.unlock();
-        Run();
-      });
-      turn = nullptr;  // what it holds may call out when it goes
-      lock.lock();
-      runs_ = false;
-    }
-  }
-
   mutable std::mutex mutex_;
   std::string id_;
   std::set<std::string> ended_;
-  std::deque<Turn> turns_;
-  bool taken_ = false, runs_ = false;  // a turn isn't over; a thread is in `Run`
 };
 
 /// One visit to a room. Its channel and its components share it; what isn't known yet is empty. The channel
@@ -204,8 +224,8 @@ class MediaComponent : public Protocol, public platform::Object {
   template <class Req, class Rsp, class Id, class Next>
   void WithInstance(Instance& instance, RoomCall<Req, Rsp> create, const std::type_identity_t<Req>& request,
                     Id id, std::int64_t error, Next next) {
-    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& known,
-                                                                      const Instance::Over& over) {
+    instance.Queue([=, this, &instance, next = Then(std::move(next))](const Turns::Over& over) {
+      const std::string known = instance();
       const auto take = [=](const std::string& found) {
         next(found);
         over();
@@ -235,8 +255,8 @@ class MediaComponent : public Protocol, public platform::Object {
   template <class Req, class Rsp, class Next>
   void EndInstance(Instance& instance, RoomCall<Req, Rsp> destroy, std::int64_t error, Next next,
                    const std::string& known = {}) {
-    instance.Queue([=, this, &instance, next = Then(std::move(next))](const std::string& id,
-                                                                      const Instance::Over& over) {
+    instance.Queue([=, this, &instance, next = Then(std::move(next))](const Turns::Over& over) {
+      const std::string id = instance();
       if (id.empty() && !known.empty()) next(known);
       if (id.empty()) return over();
       const auto ended = [=, &instance] {

@@ -39,6 +39,15 @@ void Run(const Function& function, const Args&... args) {
   if (function) function(args...);
 }
 
+/// Does `first`, which is ours, and then what the host may have given for this outcome.
+template <class Function>
+auto After(OnSuccess first, Function next) {
+  return [first = std::move(first), next = std::move(next)](const auto&... args) {
+    first();
+    Run(next, args...);
+  };
+}
+
 /// For a call of whose answer only the success matters.
 inline auto IgnoreAnswer(OnSuccess on_success) {
   return [on_success = std::move(on_success)](const auto&) { Run(on_success); };

@@ -7,6 +7,7 @@
 #include "roomsdk/network/wb.h"
 
 using namespace tessmar::wb;
+using halvern::After;
 using halvern::CallModule;
 using halvern::IgnoreAnswer;
 using halvern::Later;
@@ -130,7 +131,7 @@ void TEQOWhiteBoard::SetUp(const BoardPtr& board, const WhiteboardAccessInfo& ac
 void TEQOWhiteBoard::destroy() {
   TEQOLogDebug("TEQOWhiteBoard::destroy");
   board_ = nullptr;
-  if (!recordID_().empty()) stopRecording({}, {});
+  stopRecording({}, {});
   Engine()->Call("teardown");
 }
 
@@ -143,57 +144,67 @@ std::shared_ptr<platform::Object> TEQOWhiteBoard::whiteboardView() const {
 
 void TEQOWhiteBoard::startRecording(std::function<void(const std::string&)> onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQOWhiteBoard::startRecording");
-  const auto board = board_();
-  if (!board || !board->created || board->config.playMode != 0 || !room_->IsOwner() ||
-      records_.exchange(true))
-    return Later(std::move(onFailure), std::string("Failed to start recording when whiteboard not opened."));
-  CallModule<WbModule>(
-      room_->user, &WbRpcInterface::StartWhiteboardRecording, {room_->whiteboardID()},
-      [this, self = shared_from_this(), onSuccess](const StartWhiteboardRecordingRsp& started) {
-        recordID_ = started.recordId;
-        records_ = !started.recordId.empty();
-        if (!board_()) stopRecording({}, {});  // the whiteboard was destroyed meanwhile
-        halvern::Run(onSuccess, started.recordId);
-      },
-      [this, self = shared_from_this(), onFailure](const std::string& message) {
-        records_ = false;
-        halvern::Run(onFailure, message);
-      });
+  recordings_.Queue([=, this, self = shared_from_this()](const auto& over) {
+    const auto board = board_();
+    if (!board || !board->created || board->config.playMode != 0 || !room_->IsOwner() || records_) {
+      Later(onFailure, std::string("Failed to start recording when whiteboard not opened."));
+      return over();
+    }
+    const auto start = [=, this] {
+      record_ = "";  // first: the service may do it even if this fails
+      CallModule<WbModule>(
+          room_->user, &WbRpcInterface::StartWhiteboardRecording, {room_->whiteboardID()},
+          [=, this](const StartWhiteboardRecordingRsp& started) {
+            record_ = started.recordId;
+            records_ = true;
+            over();
+            halvern::Run(onSuccess, started.recordId);
+          },
+          After(over, onFailure));
+    };
+    const std::string last = record_().value_or("");
+    if (last.empty()) return start();
+    // The last stop has failed. This one may find that it had worked.
+    CallModule<WbModule>(room_->user, &WbRpcInterface::StopWhiteboardRecording, {room_->whiteboardID(), last},
+                         IgnoreAnswer(start), After(start, OnFailure()));
+  });
 }
 
 template <class Method>
-void TEQOWhiteBoard::ChangeRecording(Method method, halvern::OnSuccess onSuccess,
+void TEQOWhiteBoard::ChangeRecording(Method method, bool goes_on, halvern::OnSuccess onSuccess,
                                      halvern::OnFailure onFailure) {
-  const std::string record = recordID_();
-  if (record.empty()) return Later(std::move(onFailure), std::string(kNoRecording));
-  CallModule<WbModule>(room_->user, method, {room_->whiteboardID(), record},
-                       IgnoreAnswer(std::move(onSuccess)), std::move(onFailure));
+  recordings_.Queue([=, this, self = shared_from_this()](const auto& over) {
+    const std::optional<std::string> record = record_();
+    if (!record) {
+      Later(onFailure, std::string(kNoRecording));
+      return over();
+    }
+    records_ = records_ && goes_on;  // a stop that fails may have worked
+    const auto changed = [=, this] {
+      if (!goes_on) record_ = std::nullopt;
+      over();
+    };
+    CallModule<WbModule>(room_->user, method, {room_->whiteboardID(), *record},
+                         IgnoreAnswer(After(changed, onSuccess)), After(over, onFailure));
+  });
 }
 
 void TEQOWhiteBoard::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQOWhiteBoard::pauseRecording");
-  ChangeRecording(&WbRpcInterface::PauseWhiteboardRecording, std::move(onSuccess), std::move(onFailure));
+  ChangeRecording(&WbRpcInterface::PauseWhiteboardRecording, true, std::move(onSuccess),
+                  std::move(onFailure));
 }
 
 void TEQOWhiteBoard::resumeRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQOWhiteBoard::resumeRecording");
-  ChangeRecording(&WbRpcInterface::ResumeWhiteboardRecording, std::move(onSuccess), std::move(onFailure));
+  ChangeRecording(&WbRpcInterface::ResumeWhiteboardRecording, true, std::move(onSuccess),
+                  std::move(onFailure));
 }
 
 void TEQOWhiteBoard::stopRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQOWhiteBoard::stopRecording");
-  const std::string record = recordID_.Exchange({});
-  if (record.empty()) return Later(std::move(onFailure), std::string(kNoRecording));
-  CallModule<WbModule>(
-      room_->user, &WbRpcInterface::StopWhiteboardRecording, {room_->whiteboardID(), record},
-      [this, self = shared_from_this(), onSuccess](const StopWhiteboardRecordingRsp&) {
-        records_ = false;
-        halvern::Run(onSuccess);
-      },
-      [this, self = shared_from_this(), record, onFailure](const std::string& message) {
-        recordID_ = record;  // the next stop tries again
-        halvern::Run(onFailure, message);
-      });
+  ChangeRecording(&WbRpcInterface::StopWhiteboardRecording, false, std::move(onSuccess),
+                  std::move(onFailure));
 }
 
 // ---- What is on the board ----

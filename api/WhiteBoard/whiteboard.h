@@ -57,13 +57,15 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
   void SetUp(const BoardPtr& board, const tessmar::wb::WhiteboardAccessInfo& access);
   std::string DocKey() const;  // of what is open
   template <class Method>
-  void ChangeRecording(Method method, OnSuccess onSuccess, OnFailure onFailure);
+  void ChangeRecording(Method method, bool goes_on, OnSuccess onSuccess, OnFailure onFailure);
 
   // What the engine calls
   const platform::Operations& operations() const override;
   void Opened() { Event(TEQOWhiteBoardEventOpened, {{"docKey", DocKey()}}); }
 
   TEQOAtomic<BoardPtr> board_;
-  TEQOAtomic<std::string> recordID_;   // empty while nothing is recorded
-  std::atomic<bool> records_ = false;  // or has asked for it
+  halvern::Turns recordings_;
+  /// What the service records, or may record; empty while nobody has said what it's called.
+  TEQOAtomic<std::optional<std::string>> record_;
+  std::atomic<bool> records_ = false;  // for sure
 };

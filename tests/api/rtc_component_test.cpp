@@ -19,6 +19,7 @@ constexpr auto kJoinEnded = "reportJoinChannelSucceeded:errorCode:";
 constexpr auto kGetToken = "/r/RtcRyx/getToken", kReportJoin = "/r/RtcRyx/reportJoinStatus",
                kReportLeave = "/r/RtcRyx/reportLeaveStatus", kAddMembers = "/r/RtcRyx/addMembers",
                kPush = "/r/RtcRyx/pushLiveStream", kStopPush = "/r/RtcRyx/stopLiveStream",
+               kStartRecord = "/r/RtcRyx/startRecord", kStopRecord = "/r/RtcRyx/stopRecord",
                kCreateInstance = "/r/RoomPlugin/createInstance", kDestroy = "/r/RoomPlugin/destroyInstance";
 
 const std::string kChanged = "\"type\":" + std::to_string(TEQORoomMessageConferenceChanged);
@@ -528,10 +529,68 @@ TEST_F(RtcComponentTest, ARelayEndsWithTheRoomAlsoWhenItIsJustBeginning) {
   rtc->startBypassLiveStreaming(3);
   const std::string push = service.WaitFor(kPush).at(0).body;
   EXPECT_NE(push.find(R"("resolutionType":3)"), std::string::npos);
+  rtc->startRecording(1, Done(), Refused());
+  rtc->stopRecording(Done(), Refused());
+  rtc = nullptr;  // only the calls under way hold it now
   channel->leaveRoom();
-  service.ReleaseReplies();
   EXPECT_EQ(service.WaitFor(kStopPush).size(), 1u);
+  service.ReleaseReplies();
+  answers.With("done", 2);
   EXPECT_TRUE(service.Received("/r/LiveRyx/publishLive").empty());
+}
+
+// In a tunnel, where people tap again before an answer has come.
+TEST_F(RtcComponentTest, TheServiceDoesWhatTheHostAskedForLast) {
+  Come("alice");
+  const auto calls = [this](const std::string& service_name) {
+    Lines urls;
+    for (const auto& frame : service.Received())
+      if (frame.url.find(service_name) != std::string::npos) urls.push_back(frame.url);
+    return urls;
+  };
+  service.Disturb(kPush, Reply::kHold);
+  rtc->startBypassLiveStreaming(1);
+  service.WaitFor(kPush);
+  rtc->stopBypassLiveStreaming(false);
+  rtc->startBypassLiveStreaming(1);
+  service.ReleaseReplies();
+  events().With("4 {}", 1);
+  EXPECT_EQ(calls("LiveStream"), (Lines{kPush, kStopPush, kPush}));
+
+  rtc->startRecording(1, Done(), Refused());
+  answers.With("done", 1);
+  service.Disturb(kStopRecord, Reply::kHold);
+  rtc->stopRecording(Done(), Refused());
+  service.WaitFor(kStopRecord);
+  rtc->startRecording(1, Done(), Refused());
+  service.ReleaseReplies();
+  EXPECT_EQ(answers.With("", 3), (Lines{"done", "done", "done"}));
+  EXPECT_EQ(calls("Record"), (Lines{kStartRecord, kStopRecord, kStartRecord}));
+}
+
+// It may have done what it says it couldn't.
+TEST_F(RtcComponentTest, AFailedAnswerLeavesTheNextCallToTheService) {
+  Come("alice");
+  service.SetAnswer(kPush, {"{}", 500, "7", "broken"}, 1);
+  rtc->startBypassLiveStreaming(1);
+  events().With("1295 (7,broken)", 1);
+  rtc->stopBypassLiveStreaming(false);
+  events().With("5 {}", 1);
+
+  rtc->startRecording(1, Done(), Refused());
+  service.SetAnswer(kStopRecord, {"{}", 500, "7", "broken"}, 1);
+  rtc->stopRecording(Done(), Refused());
+  rtc->startRecording(1, Done(), Refused());
+  EXPECT_EQ(answers.With("", 3), (Lines{"done", "(7,broken)", "done"}));
+}
+
+TEST_F(RtcComponentTest, NothingStaysOnTheAirBehindASignOut) {
+  Come("alice");
+  service.Disturb(kPush, Reply::kHold);
+  rtc->startBypassLiveStreaming(1);
+  service.WaitFor(kPush);
+  ApiTest::engine.logout(nullptr, nullptr);
+  EXPECT_EQ(service.WaitFor(kStopPush).size(), 1u);
 }
 
 TEST_F(RtcComponentTest, RecordsOnce) {
@@ -656,7 +715,7 @@ TEST_F(RtcComponentTest, StaysOnStageWhenTheEngineRefusesToJoinAgain) {
   engine.calls.With("joinChannelWithConfig", 2);
   engine.Tell(kJoinEnded, false, "busy");
   HangUp();
-  EXPECT_EQ(service.Received(kReportJoin).size(), 1u);
+  EXPECT_EQ(service.Received(kReportJoin).size(), 2u);
 
   rtc->joinChannel();
   engine.calls.With("joinChannelWithConfig", 3);
@@ -666,6 +725,29 @@ TEST_F(RtcComponentTest, StaysOnStageWhenTheEngineRefusesToJoinAgain) {
   engine.Tell(kJoinEnded, true, "");
   events().With("1 {", 2);
   HangUp();
+}
+
+// The last tap counts, also when an earlier report fails behind it.
+TEST_F(RtcComponentTest, TheServicesListIsRightHoweverOftenTheUserTaps) {
+  Come("alice");
+  const room_service::Answer broken{"{}", 500, "7", "broken"};
+  service.SetAnswer(kReportJoin, broken, 1);
+  Join();
+  events().With("1290 ", 1);
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 2);
+  engine.Tell(kJoinEnded, false, "busy");  // it is there already
+  EXPECT_NE(service.WaitFor(kReportJoin, 2).at(1).body.find(R"("joinStatus":3,"errorCode":"")"),
+            std::string::npos);
+
+  service.SetAnswer(kReportLeave, broken, 1);
+  service.Disturb(kReportLeave, Reply::kHold);
+  for (int i = 0; i < 2; ++i) rtc->leaveChannel(false);
+  service.WaitFor(kReportLeave);
+  service.ReleaseReplies();
+  events().With("2 {}", 1);
+  EXPECT_EQ(service.Received(kReportLeave).size(), 2u);
+  EXPECT_EQ(events().With("1291 "), Lines());
 }
 
 TEST_F(RtcComponentTest, OnlyTheOwnerRecordsAndSilencesOthers) {

@@ -203,6 +203,34 @@ TEST_F(WhiteboardComponentTest, ARecordingIsMadeAndEndsWithTheVisit) {
   EXPECT_EQ(page_calls->With("setScale"), Lines());
 }
 
+TEST_F(WhiteboardComponentTest, TheLastTapOnRecordCounts) {
+  board->openWithConfig(config);
+  drawer->events.With("0 {", 1);
+  service.Disturb(kStart, Reply::kHold);
+  board->startRecording(NoteText(), NoteText());
+  service.WaitFor(kStart);
+  board->stopRecording(Note("stopped"), NoteText());
+  board->startRecording(NoteText(), NoteText());
+  service.ReleaseReplies();
+  const std::string second = answers.With("record-", 2).at(1);
+  EXPECT_EQ(service.Received(kStop).size(), 1u);
+
+  // The service may have stopped it, or not.
+  service.SetAnswer(kStop, {"{}", 500, "7", "broken"}, 1);
+  board->stopRecording(Note("stopped"), NoteText());
+  board->startRecording(NoteText(), NoteText());
+  answers.With("record-", 3);
+  EXPECT_NE(service.Received(kStop).at(2).body.find(second), std::string::npos);
+
+  // Nobody has told what this one is called.
+  board->stopRecording(Note("stopped"), NoteText());
+  service.SetAnswer(kStart, {"{}", 500, "7", "broken"}, 1);
+  board->startRecording(NoteText(), NoteText());
+  board->stopRecording(Note("stopped"), NoteText());
+  answers.With("stopped", 3);
+  EXPECT_EQ(answers.With("No recording is running."), Lines());
+}
+
 // The service would record for ever.
 TEST_F(WhiteboardComponentTest, ARecordingThatBeginsTooLateIsStopped) {
   board->openWithConfig(config);
