@@ -78,6 +78,7 @@ class HALVERN_API TEQORoomEngine {
 
   static TEQORoomEngine& sharedInstance();
 
+  /// A plugin takes its delegate back before it is unloaded: `setDelegate({})`.
   void setDelegate(std::weak_ptr<TEQORoomEngineDelegate> delegate);
   std::shared_ptr<TEQORoomEngineDelegate> delegate() const;
 
@@ -89,18 +90,21 @@ class HALVERN_API TEQORoomEngine {
   void globalInitOnceWithConfig(const TEQORoomEngineConfig& config);
   bool isInited() const;
 
-  /// Event 1, or 4 and then 5, tells that the user is there; error 1 that it won't come to that. Ten users
-  /// can be signed in. The host is asked for the tokens of the last one only: another, whose tokens expire,
-  /// is offline until it logs in again.
+  /// Event 5 tells that the user is in, or event 1 alone if he was in before. A first login brings 4, 5 and
+  /// 1, a reconnection 3, 4 and 5. Error 1 tells that it won't come to that. A service that can't be reached,
+  /// or whose certificate is wrong, brings no error; the log tells of it, and the engine goes on trying.
+  ///
+  /// Ten users can be signed in. The host is asked for the tokens of the last one only: another, whose tokens
+  /// expire, is offline until it logs in again.
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
+  /// Leave the rooms first if somebody else may sign in next: who didn't leave stays in their lists, and the
+  /// next user of the device can't take him out.
+  ///
   /// What the user streams, plays and does on stage ends first, in all his rooms; so it does when he is
   /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same
   /// components start again. Who was in a room from another device meanwhile enters it again, as that one has
   /// heard what happened there.
-  ///
-  /// Leave the rooms first if somebody else may sign in next: who didn't leave stays in their lists, and the
-  /// next user of the device can't take him out.
   ///
   /// Who signs out before he is in, and in again, may have to wait for three seconds.
   void logout(OnSuccess onSuccess, OnFailure onFailure);
@@ -125,21 +129,20 @@ class HALVERN_API TEQORoomEngine {
   void getRoomDetailWithID(const std::string& roomID,
                            std::function<void(const TEQORoomBasicInfo& room)> onSuccess, OnFailure onFailure);
 
-  /// Signs everybody out and ends the engine with its threads, and before that all that goes on in the rooms.
-  /// When it returns, every callback has run, also events and refusals that were still to come: the host may
-  /// free what they use.
+  /// Leave the rooms, then release: that ends what still goes on in them, signs everybody out, and ends the
+  /// engine with its threads. When it returns, every callback has run, also events and refusals that were
+  /// still to come: the host may free what they use. Only a callback that spends more than half a minute on a
+  /// room message or an answer is left behind. A later `globalInitOnceWithConfig` starts afresh.
   ///
-  /// There is no limit to how long that takes. Hold no lock that a callback takes; and neither a callback nor
-  /// a media engine that is being destroyed may wait for the thread that releases. Inside a callback it
-  /// doesn't wait, and what was asked before may come later; another release elsewhere waits for that, too.
+  /// Hold no lock that a callback takes; and neither a callback nor a media engine that is being destroyed
+  /// may wait for the thread that releases. There is no limit to how long that takes; the answers to the last
+  /// `leaveRoom` get up to a second of it, for users who are signed in. Inside a callback it doesn't wait,
+  /// and what was asked before may come later; another release elsewhere waits for that, too.
   ///
-  /// It leaves no room: call `leaveRoom()` before. Error 258 may follow that, since nobody waits for its
-  /// answer. A channel that didn't, and that the host has kept, hears at the user's next sign-in what came
+  /// A channel that didn't leave, and that the host has kept, hears at the user's next sign-in what came
   /// meanwhile, before TEQORoomChannelEventEntered; if a message says that he was removed, it doesn't count.
   /// By the time a new channel enters, that is gone, or some of it: ask `queryCommentsWithSortedType` for the
   /// comments.
-  ///
-  /// A later `globalInitOnceWithConfig` starts afresh.
   void release();
 
   TEQORoomEngine(const TEQORoomEngine&) = delete;

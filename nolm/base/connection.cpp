@@ -1,6 +1,7 @@
 #include "nolm/base/connection.h"
 
 #include <openssl/err.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <boost/asio/error.hpp>
@@ -42,6 +43,12 @@ Ssl MakeSession(const std::vector<std::string>& roots) {
 Connection::Connection(const asio::any_io_executor& executor, bool tls, const std::vector<std::string>& roots)
     : socket_(executor), tls_(tls), ssl_(tls ? MakeSession(roots) : nullptr) {}
 
+Connection::~Connection() {
+  // A process that the host has forked may still hold the socket. The peer shall see the end all the same.
+  error_code ignored;
+  socket_.shutdown(tcp::socket::shutdown_both, ignored);
+}
+
 // ---- Opening ----
 
 namespace {
@@ -52,14 +59,26 @@ struct Race {
     for (std::size_t i = 0; i < size; ++i) sockets.emplace_back(executor);
   }
   static void Begin(const std::shared_ptr<Race>& race, std::size_t index, const tcp::endpoint& to) {
-    race->sockets[index].async_connect(to, [race, index](error_code error) {
+    const auto end = [race, index](error_code error) {
       if (error)
         race->error = error;
       else if (!race->winner)
         race->winner = index;
       ++race->ended;
       race->changed.Notify();
-    });
+    };
+    tcp::socket& socket = race->sockets[index];
+    if (const error_code error = Open(socket, to.protocol())) return end(error);
+    socket.async_connect(to, end);
+  }
+  /// A socket that Asio makes would go to every program that the host starts, and live on with it.
+  static error_code Open(tcp::socket& socket, const tcp& protocol) {
+    const int fd = ::socket(protocol.family(), SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (fd < 0) return {errno, asio::error::get_system_category()};
+    error_code error;
+    socket.assign(protocol, fd, error);
+    if (error) ::close(fd);
+    return error;
   }
 
   std::vector<tcp::socket> sockets;

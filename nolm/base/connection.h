@@ -24,6 +24,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
  public:
   /// Plain TCP, or TLS that trusts these roots (PEM texts).
   Connection(const boost::asio::any_io_executor& executor, bool tls, const std::vector<std::string>& roots);
+  ~Connection();
 
   /// An address that doesn't answer at once doesn't hold up the next one. False: not reached, or with TLS its
   /// certificate isn't that of `host`.

@@ -42,6 +42,7 @@ std::string ReadOrMakeSecret(const std::string& path) {
     secret = nolm::base::RandomBytes(kSecret);
     ok = pwrite(file, secret.data(), kSecret, 0) == kSecret;
   }
+  flock(file, LOCK_UN);  // a process that the host forks just now would keep it
   close(file);
   return ok ? secret : std::string();
 }

@@ -51,10 +51,11 @@ awaitable<void> Logged(awaitable<void> task) {
   }
 }
 
-/// For all links of the process, since a server may send a push again over the next one.
-idrecord::IDRecord& ReceivedPushes() {
+/// Whether the user hasn't had a push with this id. All links of the process share the record, since a server
+/// may send one again over the next link; and two users in one room may get theirs under the same id.
+bool IsNewPush(std::int64_t id, const std::string& user) {
   static auto& record = *new idrecord::IDRecord(262144);
-  return record;
+  return record.Insert(id ^ static_cast<std::int64_t>(std::hash<std::string>()(user)));
 }
 
 }  // namespace
@@ -161,7 +162,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   }
 
   bool Request(const TanvelRequest& request) {
-    thread_local linkproto::LinkMsgHeader header;  // keeps its buffers
+    linkproto::LinkMsgHeader header;
     PendingRequest pending{NewMessageId(), request.request_id, request.retry, {}};
     header.set_url(request.url);
     header.set_msg_id(pending.message_id);
@@ -556,7 +557,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const std::string& url = received_.url();
     if (url == "/p") {
       const std::int64_t id = received_.msg_id();
-      if (ReceivedPushes().Insert(id)) {
+      if (IsNewPush(id, login_.user_id)) {
         TanvelPush push{static_cast<std::uint64_t>(id), std::string(body)};
         untaken_ += Weight(push);
         Call([this, push = std::move(push)]() mutable {

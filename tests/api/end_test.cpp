@@ -1,4 +1,9 @@
 // What ends with a user's sign-out and with the engine, and what goes on.
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <functional>
 #include <future>
 
 #include "api/Utilities/delegate_slot.h"
@@ -304,6 +309,22 @@ TEST_F(ApiTest, AHostReleasesWhereverItIs) {
     asks = false;
     release();
   }
+}
+
+// What was kept for the main thread has gone by then.
+TEST_F(RoomTest, AGlobalObjectLeavesTheRoomWhenMainHasReturned) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit = [this] {
+    static const auto& end = *new std::function<void()>([this] {
+      Leave();
+      engine.release();
+      std::filesystem::remove_all(folder);
+      _exit(HasFailure());
+    });
+    std::atexit([] { end(); });
+    std::exit(2);
+  };
+  EXPECT_EXIT(exit(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace

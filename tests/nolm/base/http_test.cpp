@@ -1,6 +1,7 @@
 // Exchanges with servers that stall, and what a connection holds.
 #include "nolm/base/http.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 
 #include "nolm/base/connection.h"
@@ -115,6 +116,39 @@ TEST(Connection, LetsGoOfWhatWasSentWhileTheLineIsNeverIdle) {
   });
   Finish(SendWithoutAPause(pellum::comm::SocketAddress::Local(listener).port()));
   reader.join();
+}
+
+/// What a process that the host forks has of the connection.
+pellum::comm::Socket Copy(const Connection& connection) {
+  const sockaddr_storage local = connection.LocalAddress();
+  for (int fd = 0; fd < 1000; ++fd) {
+    sockaddr_storage address{};
+    socklen_t size = sizeof address;
+    if (getsockname(fd, reinterpret_cast<sockaddr*>(&address), &size) != 0 ||
+        std::memcmp(&address, &local, sizeof local) != 0)
+      continue;
+    EXPECT_TRUE(fcntl(fd, F_GETFD) & FD_CLOEXEC) << "a program that the host starts has it, too";
+    return pellum::comm::Socket(fcntl(fd, F_DUPFD_CLOEXEC, 0));
+  }
+  return {};
+}
+
+asio::awaitable<void> OpenAndEnd(std::uint16_t port, pellum::comm::Socket& copy) {
+  const auto executor = co_await asio::this_coro::executor;
+  const auto connection = std::make_shared<Connection>(executor, false, std::vector<std::string>());
+  const bool opened = co_await connection->Open("127.0.0.1", port);
+  EXPECT_TRUE(opened);
+  copy = Copy(*connection);
+}
+
+TEST(Connection, EndsThoughAnotherProcessHasItsSocket) {
+  const auto listener = Listen(1);
+  pellum::comm::Socket copy;
+  Finish(OpenAndEnd(pellum::comm::SocketAddress::Local(listener).port(), copy));
+  EXPECT_TRUE(copy);
+  const pellum::comm::Socket peer(accept(listener.fd(), nullptr, nullptr));
+  pollfd end{peer.fd(), POLLIN, 0};
+  EXPECT_EQ(poll(&end, 1, 20'000), 1);
 }
 
 }  // namespace

@@ -465,6 +465,15 @@ TEST(TanvelLink, HandsOnEachPushOnce) {
   EXPECT_EQ(acknowledged[3].body, "");
   user.link.Stop();
   EXPECT_EQ(user.pushes, (Strings{"push", "push"}));
+
+  for (const std::string id : {"ann", "bob"}) {  // over her next link, and to somebody in the same room
+    User next(service, id);
+    next.LoginAndWait();
+    service.SendFrame(id, {"/p", one, "push", 2, {}, {}, 0});
+    service.SendFrame(id, {"/p", NewId(), "last", 2, {}, {}, 0});
+    EXPECT_TRUE(next.Wait([&] { return !next.pushes.empty() && next.pushes.back() == "last"; }));
+    EXPECT_EQ(next.pushes.size(), id == "ann" ? 1u : 2u);
+  }
 }
 
 TEST(TanvelLink, LogsOutWhenItIsKickedOut) {
