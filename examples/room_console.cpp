@@ -7,6 +7,7 @@
 #include <atomic>
 #include <charconv>
 #include <condition_variable>
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -40,18 +41,21 @@ constexpr auto kLikesLimit = 2600ms;  // likes travel together, after this time 
 
 constexpr const char* kUsage =
     R"(usage: room_console --demo [--closed] [--json]       (closed: the room link signs nobody in)
-       room_console --discovery HOST:PORT --ca FILE --app-id A --app-key K --device D --data DIR
-                    --user U --access-token T --refresh-token R [--json | --text]
-commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
-          comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, apply, approve USER, join,
-          hang-up, members, board, document NAME, scene TITLE, logout, quit
+       room_console --discovery HOST:PORT --ca FILE --user NAME [--json | --text]
+                    [--app-id A] [--app-key K] [--device D] [--access-token T] [--refresh-token R] [--data DIR]
+`./run service` prints the first two values, and any others will do there. Without --data nothing is kept.
 )";
+constexpr const char* kHelp =
+    R"(commands: enter ROOM NICK, leave, detail, users, title TEXT, notice TEXT, kick USER SECONDS, say TEXT, like N,
+          comments, mute USER SECONDS, mute-all on|off, live start|stop, play, stop, apply, approve USER, join,
+          hang-up, members, board, document NAME, scene TITLE, logout, quit)";
 
 // ---- Options ----
 
 struct Options {
   bool demo = false, closed = false, json = !isatty(STDOUT_FILENO);
-  std::string discovery, ca, app_id, app_key, device, data, user, access_token, refresh_token;
+  std::string discovery, ca, user, data, device;
+  std::string app_id = "console", app_key = "key", access_token = "token", refresh_token = "refresh";
 };
 
 /// What is wrong with the arguments, or nothing.
@@ -80,17 +84,15 @@ std::string ReadOptions(int argc, char** argv, Options* options) {
       text = true;
     } else if (found == std::end(texts)) {
       return "unknown option " + std::string(name);
-    } else if (++i == argc) {
+    } else if (++i == argc || !*argv[i]) {
       return std::string(name) + " needs a value";
     } else {
       *found->second = argv[i];
     }
   }
   if (json || text || options->demo) options->json = json;
-  if (options->demo) return {};
-  for (const auto& [name, value] : texts)
-    if (value->empty()) return std::string(name) + " is missing";
-  return {};
+  const bool complete = !options->discovery.empty() && !options->ca.empty() && !options->user.empty();
+  return options->demo || complete ? "" : "--discovery, --ca and --user are needed";
 }
 
 /// Points the SDK at the service of the options. Answers what is wrong with them, or nothing.
@@ -699,11 +701,11 @@ bool Console::Run(const std::string& line) {
   if (!(rest >> name)) return true;
   const auto command = std::find_if(std::begin(kCommands), std::end(kCommands),
                                     [&](const Command& command) { return command.name == name; });
+  const bool known = command != std::end(kCommands);
+  const auto arguments = known ? Split(rest, command->arguments) : std::nullopt;
   Result result;
-  if (command == std::end(kCommands)) {
-    result.value = "unknown command";
-  } else if (const auto arguments = Split(rest, command->arguments); !arguments) {
-    result.value = "wrong arguments";
+  if (!arguments) {
+    result.value = known ? "wrong arguments" : "unknown command";
   } else if (!command->run) {
     EndVisit();
     result.ok = true;
@@ -729,6 +731,7 @@ bool Console::Run(const std::string& line) {
                   {result.ok ? "value" : "message", result.value}};
   const std::string text = Readable(result.value);
   Tell(told, result.ok ? text : "! " + text);
+  if (!arguments && !options_.json) Print(kHelp);
   return !(result.ok && name == "quit");
 }
 
@@ -788,7 +791,7 @@ bool ShowSession(Console& console, room_service::RoomService& service) {
 
 int main(int argc, char** argv) {
   if (argc == 1 || argv[1] == std::string_view("--help")) {
-    std::cerr << kUsage;
+    std::cerr << kUsage << kHelp << "\n";
     return argc == 1 ? 2 : 0;
   }
   Options options;
@@ -799,19 +802,24 @@ int main(int argc, char** argv) {
     service.emplace();
     long_link.emplace(&*service);
     if (options.closed) service->Disturb("/reg", room_service::Reply::kLose, INT_MAX);
-    std::string folder = (std::filesystem::temp_directory_path() / "halvern-demo-XXXXXX").string();
-    if (!mkdtemp(folder.data())) problem = "no temporary folder";
-    options.app_id = "demo", options.app_key = "demo-key", options.device = "demo-device";
-    options.data = folder, options.user = "alice";
-    options.access_token = "token", options.refresh_token = "refresh";
+    options.user = "alice";
     SetDeployment(service->deployment());
   } else if (problem.empty()) {
     problem = SetService(options);
   }
+  // Several may run at once, and nobody else may read their tokens: each makes a folder of its own.
+  std::string folder;
+  if (problem.empty() && options.data.empty()) {
+    folder = (std::filesystem::temp_directory_path() / "halvern-console-XXXXXX").string();
+    if (!mkdtemp(folder.data())) problem = "no temporary folder";
+    options.data = folder;
+  }
   if (!problem.empty()) {
-    std::cerr << "room_console: " << problem << "\n";
+    std::cerr << "room_console: " << problem << "\n" << kUsage;
     return 2;
   }
+  if (options.device.empty())  // another one for each folder, as the service knows a user's devices by it
+    options.device = nolm::base::Digest(std::filesystem::absolute(options.data).string());
 
   RegisterHostEngines();
   const auto console = std::make_shared<Console>(options);
@@ -821,12 +829,16 @@ int main(int argc, char** argv) {
   const bool well = !service || ShowSession(*console, *service);
   if (!service || isatty(STDIN_FILENO)) {
     if (service) console->Print("\nNow it's your turn: enter ROOM NICK, say TEXT, users, … quit");
+    struct sigaction end_input = {};  // Ctrl-C does, once, so that the user leaves and the folder goes
+    end_input.sa_handler = [](int) {};
+    end_input.sa_flags = SA_RESETHAND;
+    sigaction(SIGINT, &end_input, nullptr);
     std::string line;
     while (std::getline(std::cin, line) && console->Run(line)) {
     }
     console->EndVisit();
   }
   TEQORoomEngine::sharedInstance().release();
-  if (service) std::filesystem::remove_all(options.data);
+  if (!folder.empty()) std::filesystem::remove_all(folder);
   return well ? 0 : 1;
 }

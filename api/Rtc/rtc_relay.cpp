@@ -77,7 +77,7 @@ void TEQORTC::stopBypassLiveStreaming(bool destroyLive) {
 }
 
 void TEQORTC::StopRelay(halvern::OnFailure fails) {
-  ++relay_;  // ends a start that is under way
+  const Wish stop = ++relay_;  // ends a start that is under way
   relays_.Queue([=, this, self = shared_from_this()](const auto& over) {
     const std::string conference = relayed_();
     if (conference.empty()) return over();
@@ -86,13 +86,13 @@ void TEQORTC::StopRelay(halvern::OnFailure fails) {
       over();
       Event(TEQORTCEventBypassLiveStopped);
     };
+    const auto failed = [=, this](const std::string& message) {
+      if (conference != room_->conferenceID()) return stopped();  // it has ended, and the relay with it
+      over();
+      if (stop == relay_) halvern::Run(fails, message);  // else the next stop, which tries again, counts
+    };
     CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopLiveStream, {conference}, IgnoreAnswer(stopped),
-                          [=, this](const std::string& message) {
-                            if (conference != room_->conferenceID())
-                              return stopped();  // it has ended, and the relay with it
-                            over();              // the next stop tries again
-                            halvern::Run(fails, message);
-                          });
+                          failed);
   });
 }
 

@@ -2,11 +2,13 @@
 // another one.
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <condition_variable>
+#include <filesystem>
 #include <fstream>
 #include <mutex>
 #include <thread>
@@ -46,6 +48,7 @@ class Console {
   void Write(const std::string& lines) {
     EXPECT_EQ(write(input_, lines.data(), lines.size()), std::ssize(lines));
   }
+  void Interrupt() { kill(process_, SIGINT); }
   /// Ends the input. Answers the exit status.
   int End() {
     if (input_ < 0) return -1;
@@ -108,24 +111,9 @@ class ConsoleTest : public testing::Test {
   ConsoleTest() { std::ofstream(folder + "/ca.pem") << service.ca(); }
 
   std::vector<std::string> Arguments(const std::string& user) const {
-    return {"--discovery",
-            service.host() + ":" + std::to_string(service.port()),
-            "--ca",
-            folder + "/ca.pem",
-            "--app-id",
-            "app",
-            "--app-key",
-            "key",
-            "--device",
-            user + "s",
-            "--data",
-            folder + "/" + user,
-            "--user",
-            user,
-            "--access-token",
-            "token",
-            "--refresh-token",
-            "refresh"};
+    return {"--discovery", service.host() + ":" + std::to_string(service.port()),
+            "--ca",        folder + "/ca.pem",
+            "--user",      user};
   }
 
   const TempFolder temp;
@@ -266,19 +254,39 @@ TEST_F(ConsoleTest, ShowsOthersTextsWithoutControlCharacters) {
 }
 
 TEST_F(ConsoleTest, AUserIsKickedOutByHisOtherDevice) {
-  auto arguments = Arguments("alice");
-  Console phone(arguments);
+  Console phone(Arguments("alice"));
   phone.Write("enter r Alice\n");
   phone.With(R"("command":"enter")", 1);
-  arguments[9] = "tablet";
-  arguments[11] += "-tablet";
-  Console tablet(arguments);
+  Console tablet(Arguments("alice"));
   tablet.Write("enter r Alice\n");
   phone.With(R"("type":"engine","code":2)", 1);
   phone.Write("users\n");
   EXPECT_EQ(phone.With(R"("command":"users")", 1).at(0)["ok"], false);
   tablet.Write("users\n");
   EXPECT_EQ(tablet.With(R"("command":"users")", 1).at(0)["value"].ToList().size(), 1u);
+}
+
+TEST_F(ConsoleTest, KeepsItsDataWhereItIsToldAndElseNowhere) {
+  const std::string temporary = folder + "/tmp", kept = folder + "/kept";
+  std::filesystem::create_directory(temporary);
+  setenv("TMPDIR", temporary.c_str(), 1);
+  service.SetToken("bob", "secret");
+  auto arguments = Arguments("bob");
+  arguments.insert(arguments.end(),
+                   {"--text", "--data", kept, "--device", "tablet", "--app-id", "app", "--app-key", "key",
+                    "--access-token", "secret", "--refresh-token", "refresh"});
+  Console alice(Arguments("alice")), bob(arguments);
+  alice.Write("enter r Alice\n");
+  alice.With(R"("command":"enter")", 1);
+  bob.Write("help\nenter r Bob\n");
+  bob.Lines("enter ROOM NICK", 1);
+  alice.With(R"(\"nick\":\"Bob\")", 1);
+  const auto mode = std::filesystem::directory_iterator(temporary)->status().permissions();
+  EXPECT_EQ(mode, std::filesystem::perms::owner_all);
+  alice.Interrupt();
+  for (Console* console : {&alice, &bob}) EXPECT_EQ(console->End(), 0);
+  EXPECT_TRUE(std::filesystem::is_empty(temporary));
+  EXPECT_FALSE(std::filesystem::is_empty(kept));
 }
 
 TEST_F(ConsoleTest, RefusesBadOptions) {
