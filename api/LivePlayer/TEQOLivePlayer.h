@@ -67,11 +67,11 @@ class TEQOLivePlayerProtocol {
   virtual void setLowDelay(bool low) = 0;
 
   virtual void start() = 0;
-  virtual void pause() = 0;
+  virtual void pause() = 0;  // also what still loads, and what the anchor begins meanwhile
   virtual void resume() = 0;
   virtual void stop() = 0;
   virtual void refresh() = 0;
-  virtual void refreshWithMediaURL(const std::string& url) = 0;  // plays another stream
+  virtual void refreshWithMediaURL(const std::string& url) = 0;  // another stream, or one that has ended
   virtual void snapshotAsync() = 0;                              // event 7
   virtual void toggleMuted() = 0;
   virtual float playerVolume() const = 0;

@@ -36,19 +36,22 @@ void TEQOLivePlayer::StopAll() { stop(); }
 void TEQOLivePlayer::start() {
   TEQOLogDebug("TEQOLivePlayer::start");
   if (IsOver("start")) return;
+  paused_ = false;  // not when the answer comes: the host may have paused it again by then
   if (room_->liveID().empty()) return Event(TEQOLivePlayerEventNoLive);
   Load();
 }
 
 void TEQOLivePlayer::notifyLivePushStart(bool started) {
   if (!started) return;
-  stop();
+  ++stops_;  // as a stop does, but who has paused the live hears nothing of the new stream either
+  Halt(engine_());
   Load();
 }
 
 void TEQOLivePlayer::Load() {
   TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
   plays_ = true;
+  settled_ = false;
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
                          Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {
                            if (stops == stops_) Show(stops, rsp.live);
@@ -60,7 +63,6 @@ void TEQOLivePlayer::Show(std::uint64_t stops, const Live& live) {
   if (live.status == 0) return Event(TEQOLivePlayerEventNotStarted);
   if (live.status == 2) return Event(TEQOLivePlayerEventEnded);
   if (live.status != 1) return;
-  paused_ = false;
   const std::string& low_delay_url = live.vumbInfo.vumbUrl;
   if (!lowDelay_ || low_delay_url.empty()) return Play(stops, live.liveUrl, "flv");
   Engine()->Call("setLowDelay:", true);
@@ -70,16 +72,31 @@ void TEQOLivePlayer::Show(std::uint64_t stops, const Live& live) {
 void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
                           const std::string& backup) {
   Engine()->Call("setContentMode:", contentMode());
-  if (stops != stops_) return;  // an engine takes its time, and the host has chosen another stream or none
-  backupMediaURL_ = backup;
+  if (!Choose(stops, url, backup)) return;
   PlayerSample().protocol = protocol;  // before the first frame can come
   Stream(url, protocol);
 }
 
+// An engine takes its time, and the host may have chosen another stream or none meanwhile.
+bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const std::string& backup) {
+  bool still = false;
+  mediaURL_.Change([&](std::string& now) {
+    still = stops == stops_;
+    if (!still) return;
+    now = url;
+    backupMediaURL_ = backup;
+  });
+  return still;
+}
+
 void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
-  mediaURL_ = url;
+  settled_ = true;
   halvern::ReportPlaying(url, protocol);
-  KeepPlaying("startWithMediaURL:", mediaURL_, plays_);
+  do {
+    KeepPlaying("startWithMediaURL:", mediaURL_, plays_);
+    if (!paused_) return;
+    Hold();                      // an engine plays what it starts
+  } while (plays_ && !paused_);  // the host has resumed it meanwhile
 }
 
 // Networks that stop the stream with low delay mostly let the normal one through. Who has paused or muted the
@@ -90,24 +107,27 @@ void TEQOLivePlayer::PlayNormal() {
   if (url.empty() || !plays_) return;  // it plays the normal stream already, or the host has stopped it
   const bool muted = muted_;
   const auto volume = volume_();
+  std::shared_ptr<platform::Object> engine;  // which keeps the delay that it began with
+  engine_.Change([&](auto& now) {
+    if (stops == stops_) engine.swap(now);  // else the host has chosen what it plays by now
+  });
+  if (!engine) return;
   lowDelay_ = false;
-  Halt();
-  engine_ = nullptr;  // an engine keeps the delay that it began with
+  Halt(std::move(engine));
   Engine()->Call("setLowDelay:", false);
   Play(stops, url, "flv");
   if (muted) toggleMuted();
   if (volume) setPlayerVolume(*volume);
-  if (paused_) pause();
 }
 
 void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
-  if (url.empty() || url == mediaURL_() || IsOver("refreshWithMediaURL")) return;
-  ++stops_;  // as a stop does, but whoever stops it from now on means this stream
+  if (url.empty() || (plays_ && settled_ && url == mediaURL_()) || IsOver("refreshWithMediaURL")) return;
+  ++stops_;  // as a stop does
   plays_ = true;
   paused_ = false;
-  Halt();
-  Stream(url, ProtocolOf(url));
+  Halt(engine_());
+  if (Choose(++stops_, url)) Stream(url, ProtocolOf(url));  // whoever stops it from now on means this one
 }
 
 // ---- While it plays ----
@@ -124,6 +144,10 @@ void TEQOLivePlayer::Command(const char* operation) const {
 
 void TEQOLivePlayer::pause() {
   paused_ = true;
+  Hold();
+}
+
+void TEQOLivePlayer::Hold() {
   Command("pause");
   EndTiming();
   Report(PlayerReport::kPaused);
@@ -139,12 +163,14 @@ void TEQOLivePlayer::resume() {
 void TEQOLivePlayer::stop() {
   ++stops_;  // the answer to an earlier start counts no more
   plays_ = false;
-  Halt();
+  paused_ = false;
+  Halt(engine_());
 }
 
-void TEQOLivePlayer::Halt() {
+void TEQOLivePlayer::Halt(std::shared_ptr<platform::Object> engine) {
   backupMediaURL_ = "";
-  Command("stop");
+  TEQOLogDebug("TEQOLivePlayer::stop");
+  if (engine) engine->Call("stop");
   EndTiming();
   Report(PlayerReport::kStopped);
   PlayerSample().status = 0;
@@ -226,9 +252,9 @@ void TEQOLivePlayer::FirstFrame(const platform::Dict& info) {
   StartTiming();
   Event(TEQOLivePlayerEventFirstFrameRendered, info);
   halvern::ReportFirstFrame(info, "live", room_->liveID(), {{"hw_decode", "1"}});
-  if (plays_) return;
-  EndTiming();  // the host has stopped it between these lines
-  PlayerSample().status = 0;
+  // The host may have stopped or paused it between these lines, or while it began.
+  if (!plays_ || paused_) EndTiming();
+  if (!plays_) PlayerSample().status = 0;
 }
 
 void TEQOLivePlayer::LoadingStart() {
@@ -244,6 +270,8 @@ void TEQOLivePlayer::LoadingEnd() {
 }
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
+  settled_ = false;
+  refused_ = true;
   halvern::ReportFailure("TEQOLivePlayer::onLivePlayerEngineError", code, message);
   Error(TEQOLivePlayerErrorPlaybackFailed, message);
   // Not here: it ends the engine that calls.

@@ -43,8 +43,10 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
             const std::string& backup = {});
   void PlayNormal();
+  bool Choose(std::uint64_t stops, const std::string& url, const std::string& backup = {});
   void Stream(const std::string& url, const std::string& protocol);
-  void Halt();
+  void Hold();
+  void Halt(std::shared_ptr<platform::Object> engine);
   void Command(const char* operation) const;  // to the engine, if there is one
   void StartTiming();
   void EndTiming();
@@ -74,6 +76,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<bool> muted_ = false;
   TEQOAtomic<std::optional<float>> volume_;
   TEQOAtomic<std::string> mediaURL_;
+  std::atomic<bool> settled_ = false;       // it loads or plays, and nothing else was asked for since
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it
   std::atomic<bool> watches_ = false;

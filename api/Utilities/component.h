@@ -326,17 +326,18 @@ class MediaComponent : public Protocol, public platform::Object {
     return answer;
   }
   /// Has the engine play what the host wants, who may stop it or choose another stream while it begins or
-  /// ends one.
+  /// ends one. What the engine refuses inside the call hasn't taken the place of a stream chosen since.
   void KeepPlaying(const char* operation, const TEQOAtomic<std::string>& url,
                    const std::atomic<bool>& plays) {
     bool again;
     do {
       const std::string now = url();
       const auto engine = Engine();
+      refused_ = false;
       engine->Call(operation, now);
       const bool stopped = !plays;
       if (stopped) engine->Call("stop");
-      again = plays && (stopped || url() != now);
+      again = plays && (stopped || (!refused_ && url() != now));
     } while (again);
   }
   /// Its camera, picture and sound end with it.
@@ -369,6 +370,8 @@ class MediaComponent : public Protocol, public platform::Object {
   const std::shared_ptr<std::atomic<bool>> retired_ =
       std::make_shared<std::atomic<bool>>(false);         // see `Retire`
   TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
+  /// Whether an engine has told this thread of an error; it may do so inside a call.
+  static inline thread_local bool refused_ = false;
 
  private:
   void EndNow() {

@@ -94,6 +94,7 @@ void TEQOVodPlayer::FirstFrame(const platform::Dict& info) {
 }
 
 void TEQOVodPlayer::Fail(std::uint32_t code, const std::string& message) {
+  refused_ = true;
   Error(TEQOVodPlayerErrorPlaybackFailed, message);
   halvern::ReportFailure("TEQOVodPlayer::onVodPlayerEngineError", code, message);
 }

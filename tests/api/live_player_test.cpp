@@ -35,6 +35,12 @@ class LivePlayerTest : public RoomTest {
     player->setDelegate(viewer);
   }
   TEQOMonitorHubManager::Info Heartbeat() { return telemetry->OnHeartbeatProcess(); }
+  /// Outlasts the answers that have come before, and what the player does with them.
+  void WaitForAnswers() {
+    std::promise<void> answered;
+    channel->getRoomDetail([&](auto&) { answered.set_value(); });
+    answered.get_future().wait();
+  }
 
   const std::shared_ptr<TEQOMonitorHubManager> telemetry = TEQOMonitorHubManager::sharedInstance();
   const std::shared_ptr<Viewer> viewer = std::make_shared<Viewer>();
@@ -103,16 +109,17 @@ TEST_F(LivePlayerTest, CountsEveryFrame) {
 TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
   player->start();
   engine.calls.With("vumb", 1);
+  WaitForAnswers();
   player->toggleMuted();
   player->setPlayerVolume(0.5);
   player->pause();
   engine.calls.Clear();
   for (int i = 0; i < 2; ++i) engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
-  engine.calls.With("pause", 1);
+  engine.calls.With("setVolume", 1);
   EXPECT_EQ(engine.calls.Lines(), (Lines{"stop", "createPlayer", "setPlayerView: [null]",
                                          "setDelegate: [null]", "setLowDelay: [false]", "setContentMode: [0]",
-                                         R"(startWithMediaURL: ["http://x/a.flv?key=secret"])", "toggleMuted",
-                                         "setVolume: [0.5]", "pause"}));
+                                         R"(startWithMediaURL: ["http://x/a.flv?key=secret"])", "pause",
+                                         "toggleMuted", "setVolume: [0.5]"}));
   EXPECT_FALSE(player->lowDelay());
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 8, "again");
   EXPECT_EQ(viewer->events.With("", 3), (Lines{"771 cut", "771 cut", "771 again"}));
@@ -143,13 +150,8 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   player->stop();
   player->start();
   engine.calls.With("startWith", 1);
-  const auto outlast_answers = [this] {
-    std::promise<void> answered;
-    channel->getRoomDetail([&](auto&) { answered.set_value(); });
-    answered.get_future().wait();
-  };
   service.ReleaseReplies();
-  outlast_answers();
+  WaitForAnswers();
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 
   // In the very moment when the engine is made for it
@@ -161,21 +163,62 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   engine.calls.Clear();
   next->start();
   engine.calls.With("createPlayer", 1);
-  outlast_answers();
+  WaitForAnswers();
   EXPECT_TRUE(engine.calls.With("startWith").empty());
 }
 
+TEST_F(LivePlayerTest, StaysSilentForWhoPausesItWhileItStarts) {
+  service.Disturb(kGetLive, Reply::kHold);
+  player->start();
+  service.WaitFor(kGetLive);
+  player->pause();
+  service.ReleaseReplies();
+  engine.calls.With("pause", 1);
+  engine.Tell("onLivePlayerEngineFirstRenderedStartWithInfo:", Dict{});
+  service.WaitFor("/r/LiveRyx/endLiveTiming");  // he doesn't watch it
+  const auto anchor_begins = [this] { service.PushToRoom("r", "live", 1005, ""); };
+  anchor_begins();
+  engine.calls.With("pause", 2);
+
+  player->start();
+  engine.calls.With("startWith", 3);
+  player->stop();
+  anchor_begins();
+  engine.calls.With("startWith", 4);
+  WaitForAnswers();
+  EXPECT_EQ(engine.calls.With("pause").size(), 2u);
+}
+
 TEST_F(LivePlayerTest, PlaysForWhoResumesWhileTheStreamChanges) {
+  for (const std::string moment : {"createPlayer", "pause"}) {
+    player->setLowDelay(true);
+    player->start();
+    engine.calls.With("vumb", 1);
+    WaitForAnswers();
+    player->pause();
+    engine.act = [&](auto& operation) {
+      if (operation == moment) player->resume();
+    };
+    engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+    WaitForMainQueue();  // where the stream changes
+    EXPECT_NE(engine.calls.Lines().back().find("a.flv"), std::string::npos) << moment;
+    engine.act = nullptr;
+    engine.calls.Clear();
+  }
+}
+
+TEST_F(LivePlayerTest, KeepsTheEngineOfWhatIsChosenWhileTheStreamChanges) {
   player->start();
   engine.calls.With("vumb", 1);
-  player->pause();
-  engine.act = [this](auto& operation) {
-    if (operation == "createPlayer") player->resume();
+  WaitForAnswers();
+  engine.act = [this, chosen = false](auto& operation) mutable {
+    if (operation != "stop" || std::exchange(chosen, true)) return;
+    player->refreshWithMediaURL("http://x/b.flv");
+    engine.calls.Clear();
   };
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
-  engine.calls.With("a.flv", 1);
   WaitForMainQueue();  // where the stream changes
-  EXPECT_EQ(engine.calls.With("pause").size(), 1u);
+  EXPECT_TRUE(engine.calls.With("createPlayer").empty());
 }
 
 TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
@@ -186,6 +229,44 @@ TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
   player->start();
   engine.calls.With("b.flv", 2);
   EXPECT_NE(engine.calls.Lines().back().find("b.flv"), std::string::npos);
+}
+
+// Who taps again while it loads doesn't want it to begin anew each time.
+TEST_F(LivePlayerTest, StartsTheSameStreamAgainOnlyWhenItHasEnded) {
+  const auto tap_twice = [this] {
+    for (int i = 0; i < 2; ++i) player->refreshWithMediaURL("http://x/b.flv");
+    return engine.calls.With("startWith").size();
+  };
+  EXPECT_EQ(tap_twice(), 1u);
+  player->stop();
+  EXPECT_EQ(tap_twice(), 2u);
+  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+  EXPECT_EQ(tap_twice(), 3u);
+
+  service.Disturb(kGetLive, Reply::kHold);
+  player->start();
+  service.WaitFor(kGetLive);
+  EXPECT_EQ(tap_twice(), 4u);
+  service.ReleaseReplies();
+  WaitForAnswers();
+  EXPECT_EQ(engine.calls.With("startWith").size(), 4u);
+}
+
+// One that begins slowly may have taken the place of what was chosen meanwhile; one that is refused can't.
+TEST_F(LivePlayerTest, StartsWhatIsChosenBehindARefusedStreamOnce) {
+  const std::string a = "http://x/a.flv", b = "http://x/b.flv";
+  for (const bool refuses : {true, false}) {
+    engine.act = [&, begun = false](auto& operation) mutable {
+      if (operation != "startWithMediaURL:" || std::exchange(begun, true)) return;
+      if (refuses) engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "refused");
+      platform::MainQueue().Post([&] { player->refreshWithMediaURL(b); });  // there the host hears of errors
+      WaitForMainQueue();
+    };
+    engine.calls.Clear();
+    player->refreshWithMediaURL(a);
+    EXPECT_EQ(engine.calls.With(b).size(), refuses ? 1u : 2u);
+    EXPECT_EQ(engine.calls.With(a).size(), 1u);
+  }
 }
 
 TEST_F(LivePlayerTest, EndsTheWatchingTimeOfTheLiveForWhichItWasBegun) {
@@ -209,9 +290,7 @@ TEST_F(LivePlayerTest, StartsNothingOnceTheRoomIsLeft) {
   service.WaitFor(kGetLive, 2);
   Leave();
   service.ReleaseReplies();
-  std::promise<void> answered;
-  channel->getRoomDetail([&](auto&) { answered.set_value(); });
-  answered.get_future().wait();
+  WaitForAnswers();
   EXPECT_EQ(engine.calls.Lines(), Lines{});
   EXPECT_EQ(channel->livePlayer(), nullptr);
   EXPECT_EQ(viewer->events.Lines(), Lines{});

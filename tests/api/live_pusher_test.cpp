@@ -104,6 +104,21 @@ TEST_F(LivePusherTest, StaysOffTheAirOnceItIsStopped) {
   EXPECT_EQ(engine.calls.With("startLiveStreaming").size(), 1u);
 }
 
+TEST_F(LivePusherTest, TellsOfNoStartBehindTheStop) {
+  service.Disturb(kPublish, room_service::Reply::kHold);
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 1);
+  engine.Tell("onLivePuhserStreamingStarted");
+  service.WaitFor(kPublish);
+  pusher->stopLiveStreaming(false);
+  service.ReleaseReplies();
+  pusher->startLiveStreaming();  // its answer comes after that
+  engine.calls.With("startLiveStreaming", 2);
+  engine.Tell("onLivePuhserStreamingStarted");
+  anchor->events.With("3 {\"liveID", 1);
+  EXPECT_EQ(anchor->events.Lines().size(), 1u);
+}
+
 // A host needn't wait for the service between two calls.
 TEST_F(LivePusherTest, ObeysWhatIsAskedRightBehindAStop) {
   pusher->startLiveStreaming();

@@ -138,6 +138,18 @@ TEST_F(VodPlayerTest, PlaysWhatWasChosenWhileTheRecordingBeforeIsStopped) {
   EXPECT_EQ(engine.calls.Lines().back(), R"(prepareWithMediaURL: ["http://x/b"])");
 }
 
+TEST_F(VodPlayerTest, PreparesTheNextRecordingOnceWhenTheEngineRefusesOne) {
+  Engine engine{"TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
+  engine.act = [&, begun = false](auto& operation) mutable {
+    if (operation != "prepareWithMediaURL:" || std::exchange(begun, true)) return;
+    engine.Tell("onVodPlayerEngineErrorCode:errorMessage:", 7, "refused");
+    platform::MainQueue().Post([this] { player->prepareWithMediaURL("http://x/b"); });  // the host hears it
+    WaitForMainQueue();
+  };
+  player->prepareWithMediaURL("http://x/a");
+  EXPECT_EQ(engine.calls.With("http://x/b").size(), 1u);
+}
+
 TEST_F(VodPlayerTest, TelemetryHearsOfTheNextRecordingWhileTheMainQueueIsBusy) {
   Engine engine{"TEQOVodPlayerEngineWrapper", "createPlayer", {{"prepareWithMediaURL:", {}}, {"stop", {}}}};
   player->prepareWithMediaURL("http://x/a");
