@@ -112,6 +112,9 @@ void TEQODocument::convertDocumentFormat(
       room_->user, &DocRpcInterface::GetDoc, {documentID, room_->id},
       [self, conversion, fail, documentID, type = FormatText(toType)](const GetDocRsp& document) {
         if (document.docType == type) return fail("source document type equal to targe type.");
+        std::unique_lock lock(self->mutex_);
+        conversion->first_notice = self->notices_;
+        lock.unlock();
         CallModule<DocModule>(
             self->room_->user, &DocRpcInterface::CreateDocConversionTask,
             {documentID, type, document.docName, self->room_->id},
@@ -134,10 +137,11 @@ void TEQODocument::Fail(const ConversionPtr& conversion, const std::string& mess
   conversion->outcome.Fail(message);
 }
 
-TEQODocument::ConversionPtr TEQODocument::Take(const std::string& target) {
+TEQODocument::ConversionPtr TEQODocument::Take(const std::string& target, std::uint64_t notice) {
   const std::lock_guard lock(mutex_);
   ConversionPtr conversion;
   for (const auto& each : conversions_) {
+    if (notice < each->first_notice) continue;
     const bool named = !target.empty() && each->target == target;
     if (named || target.empty() || each->target.empty()) conversion = each;
     if (named) break;
@@ -147,24 +151,26 @@ TEQODocument::ConversionPtr TEQODocument::Take(const std::string& target) {
 }
 
 void TEQODocument::notifyCompletionOfDocumentFormatConversion(const std::string& notice) {
-  {
-    const std::lock_guard lock(mutex_);
-    if (conversions_.empty()) return;  // somebody else's: the whole room is told
-  }
+  std::unique_lock lock(mutex_);
+  const std::uint64_t number = notices_++;
+  if (conversions_.empty()) return;  // somebody else's: the whole room is told
+  lock.unlock();
   const Value parsed = platform::ParseJson(notice).value_or(Value());
   const std::string target = parsed.ToDict()["targetDocId"].ToText();
   if (parsed.ToDict()["status"].ToText() != "CONVERSION_TASK_STATUS_SUCCESS") {
-    if (const auto conversion = Take(target)) conversion->outcome.Fail("CONVERSION_TASK_STATUS_FAILED");
+    if (const auto conversion = Take(target, number))
+      conversion->outcome.Fail("CONVERSION_TASK_STATUS_FAILED");
     return;
   }
   // The notice may overtake the answer that names the document. This answer comes after both.
   CallModule<DocModule>(
       room_->user, &DocRpcInterface::GetDoc, {target, room_->id},
-      [self = shared_from_this(), target](const GetDocRsp& document) {
-        if (const auto conversion = self->Take(target)) conversion->outcome.Succeed(target, document.urlList);
+      [self = shared_from_this(), target, number](const GetDocRsp& document) {
+        if (const auto conversion = self->Take(target, number))
+          conversion->outcome.Succeed(target, document.urlList);
       },
-      [self = shared_from_this(), target](const std::string& message) {
-        if (const auto conversion = self->Take(target)) conversion->outcome.Fail(message);
+      [self = shared_from_this(), target, number](const std::string& message) {
+        if (const auto conversion = self->Take(target, number)) conversion->outcome.Fail(message);
       });
 }
 

@@ -1,5 +1,6 @@
 // The documents of a room that was entered.
 #pragma once
+#include <cstdint>
 #include <memory>
 #include <mutex>
 
@@ -37,18 +38,20 @@ class TEQODocument final : public TEQODocumentProtocol, public std::enable_share
  private:
   struct Conversion {
     nolm::base::Outcome<std::string, std::string, std::vector<std::string>> outcome;
-    std::string target;  // the new document, once the service has said which one that is
+    std::string target;                       // the new document, once the service has said which one that is
+    std::uint64_t first_notice = UINT64_MAX;  // that may be about it: none until the service is asked for it
   };
   using ConversionPtr = std::shared_ptr<Conversion>;
 
   /// Takes one from the list: the one that makes this document, else the latest that may do so. Null when
-  /// somebody else in the room has it made.
-  ConversionPtr Take(const std::string& target);
+  /// somebody else in the room has it made. `notice` is the number of the one that tells of it.
+  ConversionPtr Take(const std::string& target, std::uint64_t notice);
   void Fail(const ConversionPtr& conversion, const std::string& message);
 
   const std::shared_ptr<halvern::Room> room_;  // the first visit's: a document outlasts it
   std::mutex mutex_;
   std::vector<ConversionPtr> conversions_;
+  std::uint64_t notices_ = 0;        // so far
   bool hears_ = true;                // of conversions, as the user is in the room
   bool isConvertingFormat_ = false;  // the next conversion is refused
 };

@@ -84,7 +84,7 @@ class TEQORoomChannelProtocol {
   virtual void setDelegate(std::weak_ptr<TEQORoomChannelDelegate> delegate) = 0;
   virtual std::shared_ptr<TEQORoomChannelDelegate> delegate() const = 0;
 
-  /// Events 0 and 3, or error 256 or 257.
+  /// Events 0 and 3, or error 256 or 257. Each call has its own: the user is in the room once one succeeds.
   virtual void enterRoomWithUserNick(const std::string& nick,
                                      const std::map<std::string, std::string>& extension = {}) = 0;
   /// Everything of the room ends here and now; event 2 or error 258 tells what the service said.

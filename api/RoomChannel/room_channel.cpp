@@ -1,5 +1,6 @@
 #include "api/RoomChannel/room_channel.h"
 
+#include <set>
 #include <span>
 
 #include "api/Utilities/TEQOLog.h"
@@ -53,11 +54,16 @@ static std::mutex& Door() {
   static std::mutex& door = *new std::mutex;
   return door;
 }
+/// With that lock: the users, each with a room, of whom a channel has left without a word to the service, as
+/// another one was there or on its way. The last one has to tell it, also when it doesn't get in.
+static auto& Unsaid() {
+  static auto& unsaid = *new std::set<std::pair<std::string, std::string>>;
+  return unsaid;
+}
 
 void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
                                             const std::map<std::string, std::string>& extension) {
   std::unique_lock lock(mutex_);
-  listening_ = true;
   const auto room = room_;
   const bool entered = entered_;
   lock.unlock();
@@ -71,28 +77,33 @@ void TEQORoomChannel::enterRoomWithUserNick(const std::string& nick,
   // until this one is in it too.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const std::lock_guard door(Door());
-  const bool joins = ext && ext->AddListener(roomID_, self);
+  if (room->left) return;  // the host has left meanwhile
+  ++room->entries;
+  if (ext) ext->AddListener(roomID_, self);
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::EnterRoom, {roomID_, nick, "", extension},
       [self, room](const EnterRoomRsp&) { self->Entered(room); },
-      [self, room, joins](const std::string& message) { self->FailedToEnter(room, message, joins); });
+      [self, room](const std::string& message) { self->FailedToEnter(room, message); });
 }
 
-void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message, bool joined) {
-  std::unique_lock lock(mutex_);
-  if (room->left) return;
-  listening_ = entered_;  // it may have been in the room before
-  const bool listening = listening_;
-  if (!listening) unheard_.clear();
-  lock.unlock();
-  TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
+void TEQORoomChannel::FailedToEnter(const RoomPtr& room, const std::string& message) {
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
-  const std::lock_guard door(Door());
-  const bool last = ext && !listening && !ext->RemoveListener(roomID_, this);
-  // The other channel has left meanwhile, and told the service nothing because this one was on its way.
-  if (last && joined)
-    CallModule<RoomModule>(userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, nullptr, nullptr);
+  std::unique_lock door(Door());
+  if (room->left) return;
+  if (--room->entries == 0) {  // else another call has succeeded, or may still do so
+    std::unique_lock lock(mutex_);
+    unheard_.clear();
+    lock.unlock();
+    if (ext) StopListening(*ext);
+  }
+  door.unlock();
+  TEQOLogError("TEQORoomChannel::error FailedToEnterRoom");
   Fail(room, TEQORoomChannelErrorFailedToEnterRoom, message);
+}
+
+void TEQORoomChannel::StopListening(RoomExtInterface& ext) {
+  if (!ext.RemoveListener(roomID_, this) && Unsaid().erase({userID_, roomID_}))
+    CallModule<RoomModule>(userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, nullptr, nullptr);
 }
 
 void TEQORoomChannel::Entered(const RoomPtr& room) {
@@ -105,7 +116,8 @@ void TEQORoomChannel::Entered(const RoomPtr& room) {
   const auto self = shared_from_this();
   if (const auto ext = RoomModule::GetModule(userID_)->GetExtInterface()) {
     ext->SetListener(roomID_, self);
-    if (room->left) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
+    const std::lock_guard door(Door());
+    if (!PushedRoom()) StopListening(*ext);  // the host has left meanwhile
   }
   CallModule<RoomModule>(
       userID_, &RoomRpcInterface::GetRoomDetail, {roomID_},
@@ -151,7 +163,7 @@ void TEQORoomChannel::leaveRoom() {
   std::unique_lock lock(mutex_);
   room_->left = true;
   room_ = std::make_shared<Room>(identity_);
-  listening_ = entered_ = false;
+  entered_ = false;
   unheard_.clear();
   const auto components = std::exchange(components_, {});
   // Transfers go on, and their owner stays.
@@ -159,21 +171,33 @@ void TEQORoomChannel::leaveRoom() {
   lock.unlock();
   std::apply([](const auto&... component) { (..., (component ? component->Retire() : void())); }, components);
 
-  // The service knows users, not channels: the user stays while another one is in the room or on its way.
+  // The service knows users, not channels: the user stays while another one is in the room or on its way, or
+  // this one again, on another thread.
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
   const std::lock_guard door(Door());
-  if (ext && ext->RemoveListener(roomID_, this)) return Left();
+  if (PushedRoom() || (ext && ext->RemoveListener(roomID_, this))) {
+    Unsaid().insert({userID_, roomID_});
+    return Left();
+  }
+  Unsaid().erase({userID_, roomID_});
   // Telemetry speaks of the room that was entered last, which may be the next one by now.
   const auto telemetry = TEQOMonitorHubManager::sharedInstance();
   const auto monitored = telemetry->configModel();
   if (monitored.roomID == roomID_ && monitored.userID == userID_) telemetry->stopMonitoring();
   const auto self = shared_from_this();
+  const auto answer = std::make_shared<std::promise<void>>();
+  answer_ = answer->get_future();
   CallModule<RoomModule>(
-      userID_, &RoomRpcInterface::LeaveRoom, {roomID_}, [self](const LeaveRoomRsp&) { self->Left(); },
-      [self](const std::string& message) {
+      userID_, &RoomRpcInterface::LeaveRoom, {roomID_},
+      [self, answer](const LeaveRoomRsp&) {
+        self->Left();
+        answer->set_value();
+      },
+      [self, answer](const std::string& message) {
         TEQOLogError("TEQORoomChannel::error FailedToLeaveRoom");
         self->host_.Tell(&TEQORoomChannelDelegate::onTEQORoomChannelError,
                          TEQORoomChannelErrorFailedToLeaveRoom, message);
+        answer->set_value();
       });
 }
 
@@ -191,12 +215,12 @@ void TEQORoomChannel::Hear() {
   }
   lock.unlock();
   const auto ext = RoomModule::GetModule(userID_)->GetExtInterface();
+  const std::lock_guard door(Door());
   const auto room = PushedRoom();
   if (!ext || !room) return;
   room->changed = true;  // another device of the user's may have heard of it
   ext->AddListener(roomID_, shared_from_this());
   if (const auto document = Find<TEQODocument>()) document->Return();
-  if (!PushedRoom()) ext->RemoveListener(roomID_, this);  // the host has left meanwhile
 }
 
 // ---- The room ----
@@ -290,7 +314,7 @@ void TEQORoomChannel::Pass(std::int64_t log_level, std::int64_t type, const Room
   if (type == kUnknown) return;
   platform::Dict info{{"type", type}, {"message_id", message.messageId}, {"data", data}};
   std::unique_lock lock(mutex_);
-  if (!listening_) return;
+  if (!room_->entries) return;
   if (!hears_) return unheard_.push_back(std::move(info));
   lock.unlock();
   TellMessage(info);

@@ -1,6 +1,7 @@
 // The channel behind TEQORoomChannelProtocol: it also receives the room's pushes.
 #pragma once
 #include <deque>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -15,6 +16,7 @@
 #include "api/Utilities/component.h"
 #include "api/VodPlayer/vod_player.h"
 #include "api/WhiteBoard/whiteboard.h"
+#include "nolm/base/clock.h"
 #include "roomsdk/network/room_notification.h"
 
 namespace tessmar::room {
@@ -59,6 +61,10 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   void StopHearing() {
     const std::lock_guard lock(mutex_);
     hears_ = false;
+  }
+  /// Waits for the service's answer to the last `leaveRoom`, but no longer than until then.
+  void WaitForLeave(nolm::base::TimerClock::time_point end) const {
+    if (const auto answer = answer_(); answer.valid()) answer.wait_until(end);
   }
   /// The engine ends: so does all that might still call the host. The visit goes on.
   void EndAll() {
@@ -136,12 +142,12 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   /// What pushes are about. Null while they don't count.
   RoomPtr PushedRoom() const {
     const std::lock_guard lock(mutex_);
-    return listening_ ? room_ : nullptr;
+    return room_->entries ? room_ : nullptr;
   }
 
   void Entered(const RoomPtr& room);
-  /// `joined`: another channel was there when this one began to enter.
-  void FailedToEnter(const RoomPtr& room, const std::string& message, bool joined);
+  void FailedToEnter(const RoomPtr& room, const std::string& message);
+  void StopListening(tessmar::room::RoomExtInterface& ext);
   void Bind(const RoomPtr& room, const tessmar::room::GetRoomDetailRsp& detail);
   void Send(const RoomPtr& room, TEQORoomChannelEvent event, platform::Dict info = {});
   void Fail(const RoomPtr& room, TEQORoomChannelErrorCode code, const std::string& message);
@@ -155,7 +161,7 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
   halvern::DelegateSlot<TEQORoomChannelDelegate> host_;
   mutable std::mutex mutex_;
   RoomPtr room_;  // a new one for each visit: answers that come after its end are dropped
-  bool listening_ = false, entered_ = false;
+  bool entered_ = false;
   bool hears_ = true;                   // the host, messages of the room: the engine runs
   std::deque<platform::Dict> unheard_;  // the messages that have come since
   /// Those that were asked for, in the order in which they end when the room is left. A component has a name
@@ -164,4 +170,5 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
              std::shared_ptr<TEQORTC>, std::shared_ptr<TEQOChat>, std::shared_ptr<TEQOWhiteBoard>,
              std::shared_ptr<TEQODocument>>
       components_;
+  TEQOAtomic<std::shared_future<void>> answer_;  // to the last `leaveRoom`
 };

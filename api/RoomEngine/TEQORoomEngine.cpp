@@ -274,6 +274,10 @@ void TEQORoomEngine::Impl::Release() {
     channel->StopHearing();
     channel->EndAll();
   }
+  // Who has just left a room would hear of a failure, although the service knows it.
+  const auto end = nolm::base::TimerClock::now() + std::chrono::seconds(1);
+  for (const auto& channel : Channels())
+    if (!in_callback && IsLogined(channel->userID())) channel->WaitForLeave(end);
   std::unique_lock lock(mutex_);
   auto reachability = std::move(reachability_);
   const auto users = std::exchange(users_, {});

@@ -130,6 +130,7 @@ struct Room {
   TEQOAtomic<std::optional<std::string>> chatID;
   std::atomic<bool> changed = false;  // it may have other instances than the detail told of
   std::atomic<bool> left = false;     // and never again in it: who comes back gets a new record
+  std::atomic<int> entries = 0;       // calls to enter that haven't failed; without any it isn't heard
 
   bool IsOwner() const { return !user.empty() && owner() == user; }
 };

@@ -285,6 +285,17 @@ TEST_F(ApiTest, LeavingWithOneChannelLeavesTheOtherInTheRoom) {
   service.ReleaseReplies();
   first->events.With("failed to enter", 1);
   EXPECT_EQ(service.WaitFor("/r/RoomInteract/leaveRoom").size(), 1u);
+
+  // Nor does one behind whose back another comes and goes.
+  service.SetAnswer("/r/RoomInteract/enterRoom", {"{}", 500, "7", "full"}, 1);
+  service.Disturb("/r/RoomInteract/enterRoom", room_service::Reply::kHold);
+  older->enterRoomWithUserNick("Alice");
+  service.WaitFor("/r/RoomInteract/enterRoom", 5);
+  const auto fourth = std::make_shared<Visitor>();
+  leave(*Enter(fourth), *fourth);
+  service.ReleaseReplies();
+  first->events.With("failed to enter", 2);
+  EXPECT_EQ(service.WaitFor("/r/RoomInteract/leaveRoom", 2).size(), 2u);
 }
 
 TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {
@@ -303,6 +314,49 @@ TEST_F(ApiTest, AChannelThatFailsToEnterTakesNothingFromTheOneInTheRoom) {
   staying->leaveRoom();
   first->events.With("left", 1);
   EXPECT_EQ(service.Received("/r/RoomInteract/leaveRoom").size(), 1u);
+}
+
+// The calls overlap, and their outcomes come in the order of the taps ('+': it succeeds).
+TEST_F(ApiTest, WhoTapsAgainIsInTheRoomOnceACallSucceeds) {
+  constexpr auto kEnter = "/r/RoomInteract/enterRoom", kLeave = "/r/RoomInteract/leaveRoom";
+  Start();
+  Login("alice");
+  const auto channel = engine.getRoomChannelWithRoomID("r");
+  for (const bool takes_over : {false, true})  // from another channel, which leaves behind the first tap
+    for (const std::string taps : {"-+", "+-", "--", "--+", "-+-"}) {
+      SCOPED_TRACE(taps + (takes_over ? " with another channel" : ""));
+      auto other = takes_over ? Enter(std::make_shared<Visitor>()) : nullptr;
+      const auto visitor = std::make_shared<Visitor>();
+      channel->setDelegate(visitor);
+      std::promise<void> reached, tapped;
+      channel->getRoomDetail([&](auto&) {
+        reached.set_value();
+        tapped.get_future().wait();
+      });
+      reached.get_future().wait();
+      auto calls = service.Received(kEnter).size();
+      const auto left = service.Received(kLeave).size();
+      for (const char tap : taps) {
+        if (tap == '-') service.SetAnswer(kEnter, {"{}", 500, "7", "full"}, 1);
+        channel->enterRoomWithUserNick("Alice");
+        service.WaitFor(kEnter, ++calls);
+        if (const auto leaves = std::exchange(other, nullptr)) leaves->leaveRoom();
+      }
+      tapped.set_value();
+      const std::size_t successes = std::ranges::count(taps, '+');
+      visitor->events.With("failed to enter", taps.size() - successes);
+      visitor->events.With("entered", successes);
+      if (successes) {
+        service.PushToRoom("r", "chat", 10000, "hello");
+        EXPECT_EQ(visitor->events.With("hello", 1).size(), 1u);
+        EXPECT_EQ(service.Received(kLeave).size(), left);
+        channel->leaveRoom();
+        visitor->events.With("left", 1);
+      }
+      // The service hears once that the user has gone, unless he never was there.
+      const std::size_t leaves = successes || takes_over;
+      EXPECT_EQ(service.WaitFor(kLeave, left + leaves).size(), left + leaves);
+    }
 }
 
 TEST_F(RoomTest, TheChannelsComponentsCanBeReplaced) {

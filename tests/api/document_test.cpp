@@ -145,6 +145,24 @@ TEST_F(DocumentTest, ConvertsOneBesideAnotherOnceACallWasRefused) {
   EXPECT_EQ(answers.With("D ", 1), Lines{"D d 1"});
 }
 
+// The whole room is told of them.
+TEST_F(DocumentTest, AConversionIsOverWithNoneThatEndedBeforeTheServiceWasAskedForIt) {
+  service.SetAnswer(kGet, {R"({"docType":"pdf","urlList":["u"]})"});
+  service.SetAnswer(kConvert, {R"({"targetDocId":"mine"})"});
+  for (const std::string status : {"SUCCESS", "FAILED"}) {
+    answers.Clear();
+    const auto asked = service.Received(kGet).size(), converted = service.Received(kConvert).size();
+    service.Disturb(kGet, room_service::Reply::kHold);
+    Convert("", "d", TEQODocumentFormatPNG);
+    service.WaitFor(kGet, asked + 1);
+    PushNotice(status, "theirs");
+    service.ReleaseReplies();
+    service.WaitFor(kConvert, converted + 1);
+    PushNotice("SUCCESS", "mine");
+    EXPECT_EQ(answers.With("", 1), Lines{"mine 1"});
+  }
+}
+
 TEST_F(DocumentTest, ConversionsFailAndTheNextMayBeginAtOnce) {
   service.SetAnswer(kGet, {R"({"docType":"pdf"})"});
   service.SetAnswer(kConvert, {R"({"targetDocId":"t"})"});

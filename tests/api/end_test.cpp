@@ -232,6 +232,30 @@ TEST_F(ApiTest, AHostFreesWhatItsCallbacksUseRightBehindTheRelease) {
   }
 }
 
+// The answer may take a moment. No thread stands still for a second in each of five rounds.
+TEST_F(ApiTest, WhoLeavesAndReleasesAtOnceHearsOfNoFailure) {
+  constexpr auto kLeave = "/r/RoomInteract/leaveRoom";
+  bool left = false;
+  for (std::size_t round = 1; round <= 5 && !left; ++round) {
+    host->events.Clear();
+    Start();
+    Login("alice");
+    const auto visitor = std::make_shared<Visitor>();
+    service.Disturb(kLeave, Reply::kHold);
+    Enter(visitor)->leaveRoom();  // and the host keeps no channel
+    service.WaitFor(kLeave, round);
+    std::thread answers([this] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(100));
+      service.ReleaseReplies();
+    });
+    engine.release();
+    left = !visitor->events.With("left").empty();
+    EXPECT_EQ(left, visitor->events.With("failed to leave").empty());
+    answers.join();
+  }
+  EXPECT_TRUE(left);
+}
+
 TEST_F(ApiTest, WhoSignsOutRightBehindHisLoginStaysOut) {
   engine.globalInitOnceWithConfig(config);
   for (int round = 0; round < 3; ++round) {  // before the start, for the first time, and again
