@@ -99,7 +99,8 @@ class HALVERN_API TEQORoomEngine {
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
   /// Leave the rooms first if somebody else may sign in next: who didn't leave stays in their lists, and the
-  /// next user of the device can't take him out.
+  /// next user of the device can't take him out. Calls under way fail: who signs out before
+  /// TEQORoomChannelEventLeft may hear error 258 in its place, though he has left.
   ///
   /// What the user streams, plays and does on stage ends first, in all his rooms; so it does when he is
   /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same
