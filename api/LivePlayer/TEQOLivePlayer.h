@@ -71,8 +71,9 @@ class TEQOLivePlayerProtocol {
   virtual void resume() = 0;
   virtual void stop() = 0;
   virtual void refresh() = 0;
-  virtual void refreshWithMediaURL(const std::string& url) = 0;  // another stream, or one that has ended
-  virtual void snapshotAsync() = 0;                              // event 7
+  /// Plays another stream, or the same one again if it was paused, stopped or cut.
+  virtual void refreshWithMediaURL(const std::string& url) = 0;
+  virtual void snapshotAsync() = 0;  // event 7
   virtual void toggleMuted() = 0;
   virtual float playerVolume() const = 0;
   virtual void setPlayerVolume(float volume) = 0;

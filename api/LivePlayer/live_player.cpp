@@ -51,7 +51,7 @@ void TEQOLivePlayer::notifyLivePushStart(bool started) {
 void TEQOLivePlayer::Load() {
   TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
   plays_ = true;
-  settled_ = false;
+  if (settled_ == stops_) ++stops_;  // else it loads already, and of two taps the first answer counts
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
                          Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {
                            if (stops == stops_) Show(stops, rsp.live);
@@ -81,16 +81,16 @@ void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std
 bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const std::string& backup) {
   bool still = false;
   mediaURL_.Change([&](std::string& now) {
-    still = stops == stops_;
+    still = stops == stops_ && stops != settled_;
     if (!still) return;
     now = url;
     backupMediaURL_ = backup;
+    settled_ = stops;
   });
   return still;
 }
 
 void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol) {
-  settled_ = true;
   halvern::ReportPlaying(url, protocol);
   do {
     KeepPlaying("startWithMediaURL:", mediaURL_, plays_);
@@ -122,7 +122,8 @@ void TEQOLivePlayer::PlayNormal() {
 
 void TEQOLivePlayer::refreshWithMediaURL(const std::string& url) {
   TEQOLogDebug("TEQOLivePlayer::refreshWithMediaURL(%@)", WithoutQueries(url));
-  if (url.empty() || (plays_ && settled_ && url == mediaURL_()) || IsOver("refreshWithMediaURL")) return;
+  const bool goes_on = plays_ && !paused_ && settled_ == stops_ && url == mediaURL_();
+  if (url.empty() || goes_on || IsOver("refreshWithMediaURL")) return;
   ++stops_;  // as a stop does
   plays_ = true;
   paused_ = false;
@@ -169,6 +170,7 @@ void TEQOLivePlayer::stop() {
 
 void TEQOLivePlayer::Halt(std::shared_ptr<platform::Object> engine) {
   backupMediaURL_ = "";
+  settled_ = 0;
   TEQOLogDebug("TEQOLivePlayer::stop");
   if (engine) engine->Call("stop");
   EndTiming();
@@ -270,7 +272,7 @@ void TEQOLivePlayer::LoadingEnd() {
 }
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
-  settled_ = false;
+  settled_ = 0;
   refused_ = true;
   halvern::ReportFailure("TEQOLivePlayer::onLivePlayerEngineError", code, message);
   Error(TEQOLivePlayerErrorPlaybackFailed, message);

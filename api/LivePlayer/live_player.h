@@ -38,7 +38,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
  private:
   void StopAll() override;
   void Load();
-  // `stops`: so many were there when what plays now was asked for
+  // `stops`: the value of `stops_` since what plays now was asked for
   void Show(std::uint64_t stops, const tessmar::live::Live& live);
   void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
             const std::string& backup = {});
@@ -69,14 +69,14 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   mutable TEQOAtomic<std::shared_ptr<platform::Object>> playerView_;  // null until somebody needs it
   std::atomic<std::int64_t> contentMode_ = 0;
   std::atomic<bool> lowDelay_ = true;
-  std::atomic<bool> plays_ = false;  // as the host wants it; the engine may still tell of pictures
-  std::atomic<std::uint64_t> stops_ = 0;
-  std::atomic<bool> paused_ = false;  // as the host wants it, too
+  std::atomic<bool> plays_ = false;       // as the host wants it; the engine may still tell of pictures
+  std::atomic<std::uint64_t> stops_ = 0;  // and other choices of what plays
+  std::atomic<bool> paused_ = false;      // as the host wants it, too
   // What the host has set on this engine, for the one that takes its place
   std::atomic<bool> muted_ = false;
   TEQOAtomic<std::optional<float>> volume_;
   TEQOAtomic<std::string> mediaURL_;
-  std::atomic<bool> settled_ = false;       // it loads or plays, and nothing else was asked for since
+  std::atomic<std::uint64_t> settled_ = 0;  // `stops_` while a stream loads or plays
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it
   std::atomic<bool> watches_ = false;

@@ -116,16 +116,16 @@ void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
 
 // The service publishes a live once its stream is there, so that no viewer finds nothing.
 void TEQOLivePusher::StreamingStarted() {
-  const std::uint64_t wish = wish_;  // first, since a stop changes it last
-  if (!streams_) return;             // the host has stopped it meanwhile
+  const std::uint64_t stops = stops_;  // first, since a stop changes it last
+  if (!streams_) return;               // the host has stopped it meanwhile
   sample_->status = 1;
   TEQOMonitorHubManager::sharedInstance()->setLivePusherModel(sample_);
   const std::string live = liveID_();
   if (livePublished_) return Event(TEQOLivePusherEventStreamingResumed, {{"liveID", live}});
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::PublishLive, {live},
-                         Then([this, wish, live](const PublishLiveRsp&) {
+                         Then([this, stops, live](const PublishLiveRsp&) {
                            TEQOLogDebug("TEQOLivePusher::publishLiveWithBlock succeeded.");
-                           if (wish != wish_) return;  // the host has stopped it meanwhile
+                           if (stops != stops_) return;  // the host has stopped it meanwhile
                            Event(TEQOLivePusherEventStreamingStarted, {{"liveID", live}});
                          }),
                          Fails(TEQOLivePusherErrorFailedToPublishLive));
@@ -133,8 +133,9 @@ void TEQOLivePusher::StreamingStarted() {
 
 void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {
   TEQOLogDebug("TEQOLivePusher::stopLiveStreaming(%d).", destroyLive);
-  streams_ = false;
   ++wish_;
+  streams_ = false;
+  ++stops_;
   if (const auto engine = engine_()) engine->Call("stopLiveStreaming");
   sample_->status = 0;
   if (!destroyLive) return;

@@ -52,6 +52,7 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   std::atomic<std::int64_t> contentMode_ = 0;
   /// Counts the host's starts and stops. Answers to a start lead to a stream only while it is the last.
   std::atomic<std::uint64_t> wish_ = 0;
+  std::atomic<std::uint64_t> stops_ = 0;     // these alone
   std::atomic<bool> streams_ = false;        // whether the last one was a start
   TEQOAtomic<std::string> liveID_;           // that is streamed
   std::atomic<bool> livePublished_ = false;  // before this stream

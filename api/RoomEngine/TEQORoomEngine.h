@@ -90,17 +90,18 @@ class HALVERN_API TEQORoomEngine {
   void globalInitOnceWithConfig(const TEQORoomEngineConfig& config);
   bool isInited() const;
 
-  /// Event 5 tells that the user is in, or event 1 alone if he was in before. A first login brings 4, 5 and
-  /// 1, a reconnection 3, 4 and 5. Error 1 tells that it won't come to that. A service that can't be reached,
-  /// or whose certificate is wrong, brings no error; the log tells of it, and the engine goes on trying.
+  /// Event 5 tells that the user is in, or event 1 alone if he was in before. Behind event 3, a login brings
+  /// 4, 5 and 1, a reconnection 4 and 5. Error 1 tells that it won't come to that. A service that can't be
+  /// reached, or whose certificate is wrong, brings no error; the log tells of it, and the engine goes on
+  /// trying.
   ///
   /// Ten users can be signed in. The host is asked for the tokens of the last one only: another, whose tokens
   /// expire, is offline until it logs in again.
   void loginWithUserID(const std::string& userID);
   bool isLogined(const std::string& userID) const;
   /// Leave the rooms first if somebody else may sign in next: who didn't leave stays in their lists, and the
-  /// next user of the device can't take him out. Calls under way fail: who signs out before
-  /// TEQORoomChannelEventLeft may hear error 258 in its place, though he has left.
+  /// next user of the device can't take him out. Wait for TEQORoomChannelEventLeft: who signs out before it
+  /// comes hears error 258 in its place, though the service may have let him go.
   ///
   /// What the user streams, plays and does on stage ends first, in all his rooms; so it does when he is
   /// kicked out. The visits go on: after his next sign-in the same channels hear their rooms, and the same

@@ -332,8 +332,8 @@ class MediaComponent : public Protocol, public platform::Object {
                    const std::atomic<bool>& plays) {
     bool again;
     do {
+      const auto engine = Engine();  // first: while it is made, the host may choose another stream
       const std::string now = url();
-      const auto engine = Engine();
       refused_ = false;
       engine->Call(operation, now);
       const bool stopped = !plays;

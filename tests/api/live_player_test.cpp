@@ -232,7 +232,7 @@ TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
 }
 
 // Who taps again while it loads doesn't want it to begin anew each time.
-TEST_F(LivePlayerTest, StartsTheSameStreamAgainOnlyWhenItHasEnded) {
+TEST_F(LivePlayerTest, StartsTheSameStreamAgainOnlyWhenItDoesNotPlay) {
   const auto tap_twice = [this] {
     for (int i = 0; i < 2; ++i) player->refreshWithMediaURL("http://x/b.flv");
     return engine.calls.With("startWith").size();
@@ -242,14 +242,23 @@ TEST_F(LivePlayerTest, StartsTheSameStreamAgainOnlyWhenItHasEnded) {
   EXPECT_EQ(tap_twice(), 2u);
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
   EXPECT_EQ(tap_twice(), 3u);
+  player->pause();
+  EXPECT_EQ(tap_twice(), 4u);
 
   service.Disturb(kGetLive, Reply::kHold);
   player->start();
   service.WaitFor(kGetLive);
-  EXPECT_EQ(tap_twice(), 4u);
+  EXPECT_EQ(tap_twice(), 5u);
   service.ReleaseReplies();
   WaitForAnswers();
-  EXPECT_EQ(engine.calls.With("startWith").size(), 4u);
+  EXPECT_EQ(engine.calls.With("startWith").size(), 5u);
+
+  service.Disturb(kGetLive, Reply::kHold, 2);
+  for (int i = 0; i < 2; ++i) player->start();
+  service.WaitFor(kGetLive, 3);
+  service.ReleaseReplies();
+  WaitForAnswers();
+  EXPECT_EQ(engine.calls.With("startWith").size(), 6u);
 }
 
 // One that begins slowly may have taken the place of what was chosen meanwhile; one that is refused can't.
@@ -341,6 +350,17 @@ TEST_F(LivePlayerTest, TelemetryStaysWithTheRoomThatWasEnteredLast) {
   EXPECT_TRUE(host->log.With("stopMonitoring").empty());
   next->leaveRoom();
   host->log.With("stopMonitoring", 1);
+}
+
+// Else the engine may stop it for a stream that it then refuses.
+TEST_F(LivePlayerTest, PlaysWhatIsChosenWhileTheEngineIsMade) {
+  const std::string a = "http://x/a.flv", b = "http://x/b.flv";
+  engine.act = [&, made = false](auto& operation) mutable {
+    if (operation != "createPlayer" || std::exchange(made, true)) return;
+    std::thread([&] { player->refreshWithMediaURL(b); }).join();
+  };
+  player->refreshWithMediaURL(a);
+  EXPECT_TRUE(engine.calls.With(a).empty());
 }
 
 }  // namespace

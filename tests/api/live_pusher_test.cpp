@@ -119,6 +119,18 @@ TEST_F(LivePusherTest, TellsOfNoStartBehindTheStop) {
   EXPECT_EQ(anchor->events.Lines().size(), 1u);
 }
 
+// An engine that streams already has nothing to tell about the second tap.
+TEST_F(LivePusherTest, TellsWhoStartsTwiceThatItHasStarted) {
+  service.Disturb(kPublish, room_service::Reply::kHold);
+  pusher->startLiveStreaming();
+  engine.calls.With("startLiveStreaming", 1);
+  engine.Tell("onLivePuhserStreamingStarted");
+  service.WaitFor(kPublish);
+  pusher->startLiveStreaming();
+  service.ReleaseReplies();
+  anchor->events.With("1 {\"liveID", 1);
+}
+
 // A host needn't wait for the service between two calls.
 TEST_F(LivePusherTest, ObeysWhatIsAskedRightBehindAStop) {
   pusher->startLiveStreaming();
