@@ -55,7 +55,10 @@ class TEQORoomChannel final : public TEQORoomChannelProtocol,
 
   const std::string& userID() const { return userID_; }
   /// The user signs out: camera, microphone, picture and sound go off. The visit goes on.
-  void EndMedia() { End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>(); }
+  void EndMedia() {
+    End<TEQOLivePusher, TEQOLivePlayer, TEQOVodPlayer, TEQORTC>();
+    if (const auto board = Find<TEQOWhiteBoard>()) board->Hurry();
+  }
   /// The engine begins to end: the host hears no more of its messages. The service has been told that they
   /// are here, so those that still come wait for `Hear`.
   void StopHearing() {

@@ -114,8 +114,8 @@ void TEQORTC::EnterConference(Wish join, const std::string& conference, const Ge
 
   Stay before, joining;
   do {
-    before = stay_();
-    joining = {conference, before.joined};
+    joining = before = stay_();
+    joining.wanted = conference;
   } while (stay_.Replace(before, joining) != joining);
   Command("joinChannelWithConfig:", entry);
   if (join == join_ || joins_) return;
@@ -127,11 +127,12 @@ void TEQORTC::JoinEnded(bool succeeded, const std::string& error) {
   const Stay before = stay_();
   const std::string& conference = before.wanted;
   if (conference.empty()) return;  // the user has left meanwhile
-  const Stay now{conference, conference};
+  const Stay now{conference, conference, true};
   const bool was_joined = before == now;
   if (succeeded) {
     if (stay_.Replace(before, now) != now) return;
-    if (!was_joined && !before.joined.empty()) ReportLeave(before.joined, "", "leaveChannel", {}, {});
+    if (!before.joined.empty() && before.joined != conference)
+      ReportLeave(before.joined, "", "leaveChannel", {}, {});
     Event(TEQORTCEventJoined, {{"conferenceID", conference}});
     const platform::Dict size = config_().videoStreamTypeHighDimensions;
     auto& sample = Sample();
@@ -173,8 +174,9 @@ void TEQORTC::Leave(bool for_good) {
 void TEQORTC::ReportLeft(const std::string& conference, bool for_good) {
   const auto left = [this] { Event(TEQORTCEventLeft); };
   ReportLeave(conference, "", "leaveChannel", left,
-              [=, this, wish = join_.load()](const std::string& message) {
-                if (for_good) return left();  // he has, whatever the service says
+              [=, this, wish = join_.load(), ends = ends_.load()](const std::string& message) {
+                // He has, whatever the service says, and may be on stage again on another visit.
+                if (for_good || ends != ends_) return left();
                 if (wish != join_ && !joins_)
                   return ReportLeft(conference, false);  // he has asked again meanwhile
                 stay_.Replace({}, {"", conference});     // the next time reports it again

@@ -87,9 +87,11 @@ class TEQORTC final
   /// the host has left or stopped the relay since.
   using Wish = std::uint64_t;
   /// The conference that the engine was last told to join, until it is told to leave, and the one that the
-  /// user is in as the host knows it. They differ while the user moves on to the room's next one.
+  /// user is in as the host knows it. They differ while the user moves on to the room's next one. He isn't
+  /// `there` any more when only the report of his leaving has failed.
   struct Stay {
     std::string wanted, joined;
+    bool there = false;
     bool operator==(const Stay&) const = default;
   };
 
@@ -156,7 +158,7 @@ class TEQORTC final
   TEQOAtomic<std::string> ended_;  // the one of whose end the host was told last
   halvern::Turns relays_, recordings_;
   TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too, or may be one
-  TEQOAtomic<std::string> recorded_;  // the one that the service records for sure
+  TEQOAtomic<std::string> recorded_;  // the one that it records, if no call about that has failed
 
   std::mutex peers_mutex_;
   std::map<std::string, platform::Dict> peers_;  // what was heard of each last, as event 12 tells it

@@ -11,24 +11,23 @@ using halvern::Later;
 using halvern::Run;
 
 void TEQORTC::Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure) {
-  const auto start = [=, this, self = shared_from_this(),
-                      conference = room_->conferenceID()](const auto& over) {
-    const auto refuse = [&](std::string why) {
-      Later(onFailure, std::move(why));
-      over();
-    };
-    if (!conference.empty() && recorded_() == conference) return refuse("Recording has been started.");
-    if (!room_->IsOwner()) return refuse("Only the room owner can start recording.");
-    CallModule<RtcModule>(
-        room_->user, &RtcRpcInterface::StartRecord, {conference, static_cast<std::int32_t>(resolution)},
-        [=, this](const StartRecordRsp&) {
-          recorded_ = conference;
+  recordings_.Queue(
+      [=, this, self = shared_from_this(), conference = room_->conferenceID()](const auto& over) {
+        const auto refuse = [&](std::string why) {
+          Later(onFailure, std::move(why));
           over();
-          Run(recording);
-        },
-        After(over, onFailure));
-  };
-  recordings_.Queue(start, true);
+        };
+        if (!conference.empty() && recorded_() == conference) return refuse("Recording has been started.");
+        if (!room_->IsOwner()) return refuse("Only the room owner can start recording.");
+        const auto failed = [this, over] {
+          recorded_ = "";
+          over();
+        };
+        recorded_ = conference;  // first: behind a stop that can't wait, the answer comes too late for that
+        CallModule<RtcModule>(room_->user, &RtcRpcInterface::StartRecord,
+                              {conference, static_cast<std::int32_t>(resolution)},
+                              IgnoreAnswer(After(over, recording)), After(failed, onFailure));
+      });
 }
 
 void TEQORTC::startRecording(std::int64_t resolutionType, OnSuccess onSuccess, OnFailure onFailure) {
@@ -50,12 +49,9 @@ void TEQORTC::pauseRecording(OnSuccess onSuccess, OnFailure onFailure) {
   TEQOLogDebug("TEQORTC::pauseRecording");
   recordings_.Queue(
       [=, this, self = shared_from_this(), conference = room_->conferenceID()](const auto& over) {
-        const auto ended = [this, over] {
-          recorded_ = "";  // also when it has failed, as the service may have stopped: the next start asks it
-          over();
-        };
+        recorded_ = "";  // also if this fails, as the service may have stopped: the next start asks it
         CallModule<RtcModule>(room_->user, &RtcRpcInterface::StopRecord, {conference},
-                              IgnoreAnswer(After(ended, onSuccess)), After(ended, onFailure));
+                              IgnoreAnswer(After(over, onSuccess)), After(over, onFailure));
       });
 }
 

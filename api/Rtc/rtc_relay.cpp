@@ -41,7 +41,7 @@ void TEQORTC::GetLive(Wish relay, const std::string& live, std::int32_t resoluti
 
 void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail,
                     std::int32_t resolution) {
-  const auto push = [=, this, self = shared_from_this()](const auto& over) {
+  relays_.Queue([=, this, self = shared_from_this()](const auto& over) {
     if (relay != relay_) return over();  // the host has stopped it meanwhile
     const std::string conference = room_->conferenceID();
     relayed_ = conference;  // first, and for good: the service may do it even if this fails
@@ -52,8 +52,7 @@ void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Li
           if (relay == relay_) Publish(relay, live, detail);
         },
         Fails(TEQORTCErrorFailedToStartBypassLive, over));
-  };
-  relays_.Queue(push, true);
+  });
 }
 
 void TEQORTC::Publish(Wish relay, const std::string& live, const tessmar::live::Live& detail) {
@@ -82,9 +81,9 @@ void TEQORTC::StopRelay(halvern::OnFailure fails) {
     const std::string conference = relayed_();
     if (conference.empty()) return over();
     const auto stopped = [this, over] {
-      relayed_ = "";
+      const bool last = relayed_.Exchange({}).empty();  // another stop, which couldn't wait, has told of it
       over();
-      Event(TEQORTCEventBypassLiveStopped);
+      if (!last) Event(TEQORTCEventBypassLiveStopped);
     };
     const auto failed = [=, this](const std::string& message) {
       if (conference != room_->conferenceID()) return stopped();  // it has ended, and the relay with it

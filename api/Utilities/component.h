@@ -33,14 +33,14 @@ class Turns {
   using Over = std::function<void()>;
   using Turn = std::function<void(const Over& over)>;
 
-  /// `starts`: it begins something, and `Hurry` doesn't wait for the answer.
-  void Queue(Turn turn, bool starts = false) {
+  void Queue(Turn turn) {
     std::unique_lock lock(mutex_);
-    turns_.emplace_back(std::move(turn), starts);
+    turns_.push_back(std::move(turn));
     Run(lock);
   }
-  /// The user goes, and behind a sign-out nothing is sent any more: what ends a thing can't wait until it has
-  /// begun, only for another end. For turns that call nobody but the service. When it returns, they have.
+  /// The user goes: whoever is in the queue waits for no answer any more. Behind a sign-out nothing is sent,
+  /// and a late end would hit what he has begun when he is back. For turns that call nobody but the service.
+  /// When it returns, they have.
   void Hurry() {
     std::unique_lock lock(mutex_);
     urgent_ = number_ + turns_.size();
@@ -50,11 +50,10 @@ class Turns {
  private:
   /// A turn that is over at once returns here before the next one begins, however many wait.
   void Run(std::unique_lock<std::mutex>& lock) {
-    while (!runs_ && !turns_.empty() && (!taken_ || (starts_ && number_ < urgent_))) {
+    while (!runs_ && !turns_.empty() && (!taken_ || number_ < urgent_)) {
       runs_ = taken_ = true;
       const std::uint64_t number = ++number_;
-      auto turn = std::make_shared<Turn>(std::move(turns_.front().first));
-      starts_ = turns_.front().second;
+      auto turn = std::make_shared<Turn>(std::move(turns_.front()));
       turns_.pop_front();
       lock.unlock();
       (*turn)([this, number, turn] {
@@ -73,10 +72,9 @@ class Turns {
 
   std::mutex mutex_;
   std::condition_variable idle_;
-  std::deque<std::pair<Turn, bool>> turns_;
+  std::deque<Turn> turns_;
   std::uint64_t number_ = 0, urgent_ = 0;  // of the last one that has begun; the last that can't wait
-  bool taken_ = false, starts_ = false;    // that one isn't over; see `Queue`
-  bool runs_ = false;                      // a thread is in it
+  bool taken_ = false, runs_ = false;      // that one isn't over; a thread is in it
 };
 
 /// The room's instance of a plugin: its live, its conference or its whiteboard. The room has one at a time,
@@ -370,6 +368,7 @@ class MediaComponent : public Protocol, public platform::Object {
   const std::shared_ptr<Room> room_;
   const std::shared_ptr<std::atomic<bool>> retired_ =
       std::make_shared<std::atomic<bool>>(false);         // see `Retire`
+  std::atomic<std::uint64_t> ends_ = 0;                   // so far
   TEQOAtomic<std::shared_ptr<platform::Object>> engine_;  // null while there is none
   /// Whether an engine has told this thread of an error; it may do so inside a call.
   static inline thread_local bool refused_ = false;
@@ -388,7 +387,6 @@ class MediaComponent : public Protocol, public platform::Object {
     if (ends != ends_) EndNow();
   }
 
-  std::atomic<std::uint64_t> ends_ = 0;  // so far
   DelegateSlot<Delegate> host_;
   const char *const name_, *const engine_class_, *const create_;
 };

@@ -36,6 +36,7 @@ TEQOWhiteBoard::~TEQOWhiteBoard() {
 
 void TEQOWhiteBoard::StopAll() {
   if (board_()) destroy();
+  Hurry();
 }
 
 // ---- Opening ----
@@ -146,27 +147,33 @@ void TEQOWhiteBoard::startRecording(std::function<void(const std::string&)> onSu
   TEQOLogDebug("TEQOWhiteBoard::startRecording");
   recordings_.Queue([=, this, self = shared_from_this()](const auto& over) {
     const auto board = board_();
-    if (!board || !board->created || board->config.playMode != 0 || !room_->IsOwner() || records_) {
+    const auto last = recording_();
+    if (!board || !board->created || board->config.playMode != 0 || !room_->IsOwner() ||
+        (last && !last->ended)) {
       Later(onFailure, std::string("Failed to start recording when whiteboard not opened."));
       return over();
     }
-    const auto start = [=, this] {
-      record_ = "";  // first: the service may do it even if this fails
-      CallModule<WbModule>(
-          room_->user, &WbRpcInterface::StartWhiteboardRecording, {room_->whiteboardID()},
-          [=, this](const StartWhiteboardRecordingRsp& started) {
-            record_ = started.recordId;
-            records_ = true;
-            over();
-            halvern::Run(onSuccess, started.recordId);
-          },
-          After(over, onFailure));
+    const auto stop = [this](const Recording& recording) {
+      CallModule<WbModule>(room_->user, &WbRpcInterface::StopWhiteboardRecording,
+                           {recording.board, recording.id()}, nullptr, nullptr);
     };
-    const std::string last = record_().value_or("");
-    if (last.empty()) return start();
-    // The last stop has failed. This one may find that it had worked.
-    CallModule<WbModule>(room_->user, &WbRpcInterface::StopWhiteboardRecording, {room_->whiteboardID(), last},
-                         IgnoreAnswer(start), After(start, OnFailure()));
+    if (last && !last->id().empty()) stop(*last);  // that has failed, or the answer was lost
+    const auto recording = std::make_shared<Recording>(room_->whiteboardID());
+    recording_ = recording;  // first: the service may do it even if this fails
+    CallModule<WbModule>(
+        room_->user, &WbRpcInterface::StartWhiteboardRecording, {recording->board},
+        [=](const StartWhiteboardRecordingRsp& started) {
+          recording->id = started.recordId;
+          if (recording->ended) stop(*recording);  // the stop couldn't wait, and had no name to give
+          over();
+          halvern::Run(onSuccess, started.recordId);
+        },
+        After(
+            [=] {
+              recording->ended = true;
+              over();
+            },
+            onFailure));
   });
 }
 
@@ -174,17 +181,17 @@ template <class Method>
 void TEQOWhiteBoard::ChangeRecording(Method method, bool goes_on, halvern::OnSuccess onSuccess,
                                      halvern::OnFailure onFailure) {
   recordings_.Queue([=, this, self = shared_from_this()](const auto& over) {
-    const std::optional<std::string> record = record_();
-    if (!record) {
+    const auto recording = recording_();
+    if (!recording) {
       Later(onFailure, std::string(kNoRecording));
       return over();
     }
-    records_ = records_ && goes_on;  // a stop that fails may have worked
+    if (!goes_on) recording->ended = true;
     const auto changed = [=, this] {
-      if (!goes_on) record_ = std::nullopt;
+      if (!goes_on) recording_.Replace(recording, nullptr);
       over();
     };
-    CallModule<WbModule>(room_->user, method, {room_->whiteboardID(), *record},
+    CallModule<WbModule>(room_->user, method, {recording->board, recording->id()},
                          IgnoreAnswer(After(changed, onSuccess)), After(over, onFailure));
   });
 }

@@ -16,6 +16,9 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
       : MediaComponent(std::move(room), kName, "TEQOWhiteBoardEngineWrapper", "createWhiteBoard") {}
   ~TEQOWhiteBoard() override;
 
+  /// The user signs out: a recording that was stopped doesn't go on. The whiteboard stays.
+  void Hurry() { recordings_.Hurry(); }
+
   void openWithConfig(const TEQOWhiteBoardConfig& config) override;
   void destroy() override;
   std::shared_ptr<platform::Object> whiteboardView() const override;
@@ -44,6 +47,11 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
     std::atomic<bool> created = false;  // the service knows its pages
   };
   using BoardPtr = std::shared_ptr<Board>;
+  struct Recording {
+    const std::string board;
+    TEQOAtomic<std::string> id;       // empty until the service has told it
+    std::atomic<bool> ended = false;  // or so it was meant to: the service may not have heard
+  };
 
   /// What follows a success, unless the board has been given up meanwhile.
   template <class Next>
@@ -65,7 +73,5 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
 
   TEQOAtomic<BoardPtr> board_;
   halvern::Turns recordings_;
-  /// What the service records, or may record; empty while nobody has said what it's called.
-  TEQOAtomic<std::optional<std::string>> record_;
-  std::atomic<bool> records_ = false;  // for sure
+  TEQOAtomic<std::shared_ptr<Recording>> recording_;  // that the service makes, or may make
 };

@@ -593,6 +593,25 @@ TEST_F(RtcComponentTest, NothingStaysOnTheAirBehindASignOut) {
   EXPECT_EQ(service.WaitFor(kStopPush).size(), 1u);
 }
 
+// It would hit what the host has begun when he is back.
+TEST_F(RtcComponentTest, NoStopWaitsUntilTheUserHasGone) {
+  Come("alice");
+  rtc->startBypassLiveStreaming(1);
+  events().With("4 {}", 1);
+  service.Disturb(kStopPush, Reply::kHold);
+  service.Disturb(kStartRecord, Reply::kHold);
+  rtc->stopBypassLiveStreaming(false);
+  rtc->startRecording(1, Done(), Refused());
+  rtc->stopRecording(Done(), Refused());
+  channel->leaveRoom();
+  service.WaitFor(kStopPush, 2);
+  answers.With("done", 1);
+  service.ReleaseReplies();
+  answers.With("done", 2);
+  rtc->startRecording(1, Done(), Refused());  // the answer to the first start came behind its end
+  answers.With("done", 3);
+}
+
 TEST_F(RtcComponentTest, RecordsOnce) {
   Come("alice");
   rtc->startRecording(1, Done(), Refused());
@@ -747,6 +766,44 @@ TEST_F(RtcComponentTest, TheServicesListIsRightHoweverOftenTheUserTaps) {
   service.ReleaseReplies();
   events().With("2 {}", 1);
   EXPECT_EQ(service.Received(kReportLeave).size(), 2u);
+  EXPECT_EQ(events().With("1291 "), Lines());
+
+  Join();
+  service.SetAnswer(kReportLeave, broken, 1);
+  rtc->leaveChannel(false);
+  events().With("1291 ", 1);
+  rtc->joinChannel();
+  engine.calls.With("joinChannelWithConfig", 4);
+  engine.Tell(kJoinEnded, false, "no network");  // it isn't there any more
+  EXPECT_NE(service.WaitFor(kReportJoin, 4).at(3).body.find(R"("joinStatus":4)"), std::string::npos);
+  HangUp();
+}
+
+// A report of leaving that fails late, when the user has left or signed out, is no news.
+TEST_F(RtcComponentTest, NobodyHearsOfALeaveThatIsLongPast) {
+  Come("alice");
+  Join();
+  service.SetAnswer(kReportLeave, {"{}", 500, "7", "broken"}, 1);
+  service.Disturb(kReportLeave, Reply::kHold);
+  rtc->leaveChannel(false);
+  service.WaitFor(kReportLeave);
+  channel->leaveRoom();
+  const auto next = std::make_shared<Visitor>();
+  channel = Enter(next);
+  next->events.With("entered", 1);
+  rtc = channel->rtc();
+  rtc->setDelegate(host_on_stage);
+  Join();
+  service.WaitFor(kReportJoin, 2);
+  service.ReleaseReplies();
+  for (int i = 0; i < 3; ++i) WaitForAnswers();  // to the failure, and to what follows it
+  EXPECT_EQ(service.Received(kReportLeave).size(), 1u);
+
+  service.Disturb(kReportLeave, Reply::kHold);
+  rtc->leaveChannel(false);
+  service.WaitFor(kReportLeave, 2);
+  ApiTest::engine.logout(nullptr, nullptr);
+  events().With("2 {}", 1);
   EXPECT_EQ(events().With("1291 "), Lines());
 }
 

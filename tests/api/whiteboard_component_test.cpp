@@ -245,6 +245,32 @@ TEST_F(WhiteboardComponentTest, ARecordingThatBeginsTooLateIsStopped) {
   EXPECT_EQ(service.WaitFor(kStop).size(), 1u);
 }
 
+TEST_F(WhiteboardComponentTest, ARecordingEndsWithTheUserAlsoWhenItIsJustBeginning) {
+  board->openWithConfig(config);
+  drawer->events.With("0 {", 1);
+  service.Disturb(kStart, Reply::kHold, 2);
+  board->startRecording(NoteText(), NoteText());
+  service.WaitFor(kStart);
+  channel->leaveRoom();
+  service.WaitFor(kStop);  // it has no name yet
+  service.ReleaseReplies();
+  const std::string name = answers.With("record-", 1).at(0);
+  EXPECT_NE(service.WaitFor(kStop, 2).at(1).body.find(name), std::string::npos);
+
+  const auto next = std::make_shared<Visitor>();
+  channel = Enter(next);
+  next->events.With("entered", 1);
+  board = channel->whiteboard();
+  board->setDelegate(drawer);
+  board->openWithConfig(config);
+  drawer->events.With("0 {", 2);
+  board->startRecording(nullptr, nullptr);
+  board->stopRecording(nullptr, nullptr);
+  engine.logout(nullptr, nullptr);
+  service.WaitFor(kStop, 3);
+  channel->leaveRoom();
+}
+
 TEST_F(WhiteboardComponentTest, AReplayLeavesTheRoomsWhiteboardAlone) {
   board->openWithConfig(config);
   const std::string opened = drawer->events.With("0 {", 1).at(0);
