@@ -704,7 +704,9 @@ bool Console::Run(const std::string& line) {
   const bool known = command != std::end(kCommands);
   const auto arguments = known ? Split(rest, command->arguments) : std::nullopt;
   Result result;
-  if (!arguments) {
+  if (name == "help") {
+    result.ok = true;
+  } else if (!arguments) {
     result.value = known ? "wrong arguments" : "unknown command";
   } else if (!command->run) {
     EndVisit();

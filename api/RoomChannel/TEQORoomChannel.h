@@ -87,7 +87,8 @@ class TEQORoomChannelProtocol {
   /// Events 0 and 3, or error 256 or 257. Each call has its own: the user is in the room once one succeeds.
   virtual void enterRoomWithUserNick(const std::string& nick,
                                      const std::map<std::string, std::string>& extension = {}) = 0;
-  /// Everything of the room ends here and now; event 2 or error 258 tells what the service said.
+  /// Everything of the room ends here and now; event 2 or error 258 tells what the service said. When the
+  /// process ends right behind it, `TEQORoomEngine::release` in between sees to it that the service hears.
   virtual void leaveRoom() = 0;
 
   /// The detail, or none when it failed.

@@ -276,6 +276,7 @@ TEST_F(ConsoleTest, KeepsItsDataWhereItIsToldAndElseNowhere) {
                    {"--text", "--data", kept, "--device", "tablet", "--app-id", "app", "--app-key", "key",
                     "--access-token", "secret", "--refresh-token", "refresh"});
   Console alice(Arguments("alice")), bob(arguments);
+  unsetenv("TMPDIR");
   alice.Write("enter r Alice\n");
   alice.With(R"("command":"enter")", 1);
   bob.Write("help\nenter r Bob\n");

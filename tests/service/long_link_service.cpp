@@ -100,9 +100,9 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
   struct User {
     std::string access, refresh, device;
     std::uint64_t connection = 0;
-    std::vector<std::string> objects;       // of his topic, counted from 1
-    std::int64_t taken = 0;                 // how many of them he has, as far as is known
-    std::map<std::string, Answer> answers;  // to his calls, by message id
+    std::vector<std::string> objects;  // of his topic, counted from 1
+    std::int64_t taken = 0;            // how many of them he has, as far as is known
+    LastAnswers<std::string> answers;
   };
   struct Pushed {
     std::uint64_t connection;
@@ -176,13 +176,11 @@ class LongLinkService::Impl : public Loopback, public std::enable_shared_from_th
     if (request.uri.starts_with("/r/File")) return Keep(request);
     if (request.uri.starts_with("/r/RealTimeSpeechTranslate/")) return Hear(c.user, request);
     if (!rooms || !request.uri.starts_with(kModules)) return Refuse(404, "40400", "No such call");
-    // A call that comes again gets the same answer, and does nothing. The room service has a lock of its own,
-    // and never calls this service while it holds it.
-    const auto [known, anew] = users[c.user].answers.try_emplace(request.mid.id);
-    Answer& answer = known->second;
-    if (anew)
-      answer = rooms->Call(c.user, Concat("/r/", request.uri.substr(kModules.size())), request.body,
-                           Form::kMessagePack);
+    // The room service has a lock of its own, and never calls this service while it holds it.
+    const Answer answer = users[c.user].answers.To(request.mid.id, [&] {
+      return rooms->Call(c.user, Concat("/r/", request.uri.substr(kModules.size())), request.body,
+                         Form::kMessagePack);
+    });
     return answer.status == 200 ? answer : Refuse(answer.status, answer.code, answer.message);
   }
 

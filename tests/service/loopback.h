@@ -2,6 +2,7 @@
 // that a test asks for.
 #pragma once
 #include <condition_variable>
+#include <deque>
 #include <functional>
 #include <list>
 #include <mutex>
@@ -23,6 +24,29 @@ struct Wishes {
     return wish != by_url.end() && wish->second.second > 0 && wish->second.second-- ? &wish->second.first
                                                                                     : nullptr;
   }
+};
+
+/// What a user was answered last. A call that comes again gets the same answer, and does nothing; the ids of
+/// a process begin anew after a while.
+template <class Id>
+class LastAnswers {
+ public:
+  template <class Carry>
+  Answer To(const Id& id, const Carry& carry) {
+    if (const auto known = answers_.find(id); known != answers_.end()) return known->second;
+    const Answer answer = carry();
+    answers_.emplace(id, answer);
+    ids_.push_back(id);
+    if (ids_.size() > 1000) {
+      answers_.erase(ids_.front());
+      ids_.pop_front();
+    }
+    return answer;
+  }
+
+ private:
+  std::map<Id, Answer> answers_;
+  std::deque<Id> ids_;  // the oldest first
 };
 
 /// Why a user is kicked out who signs in on another device.

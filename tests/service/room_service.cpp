@@ -2,7 +2,6 @@
 #include "tests/service/room_service.h"
 
 #include <atomic>
-#include <deque>
 #include <utility>
 
 #include "nolm/base/text.h"
@@ -66,8 +65,7 @@ class RoomService::Impl : public Loopback {
     std::map<std::int64_t, std::string> pushes;              // the texts that are not acknowledged yet
     std::function<void(const std::string& text)> elsewhere;  // where they go
     std::function<std::vector<std::string>()> rest;          // that he didn't get there
-    std::map<std::int64_t, Answer> answers;
-    std::deque<std::int64_t> answered;  // their ids, the oldest first
+    LastAnswers<std::int64_t> answers;
   };
 
   std::size_t Take(Connection& c) override { return c.in.starts_with('N') ? ReadFrames(c) : ReadHttp(c); }
@@ -173,19 +171,12 @@ class RoomService::Impl : public Loopback {
     });
   }
 
-  // A request that was answered before gets the same answer, and does nothing.
   Answer Carry(User& user, const Frame& frame) {
-    if (const auto known = user.answers.find(frame.id); known != user.answers.end()) return known->second;
-    const Answer* const wish = answers.Take(frame.url);
-    const Answer answer = wish ? *wish : rooms.Call(frame.user, frame.url, frame.body);
-    if (!options.record) return answer;
-    user.answers[frame.id] = answer;
-    user.answered.push_back(frame.id);
-    if (user.answered.size() > 4096) {
-      user.answers.erase(user.answered.front());
-      user.answered.pop_front();
-    }
-    return answer;
+    const auto carry = [&] {
+      const Answer* const wish = answers.Take(frame.url);
+      return wish ? *wish : rooms.Call(frame.user, frame.url, frame.body);
+    };
+    return options.record ? user.answers.To(frame.id, carry) : carry();
   }
 
   void Reply(Connection& c, const Frame& request, const Answer& answer) {
