@@ -118,7 +118,7 @@ class TEQORTC final
   void GetLive(Wish relay, const std::string& live, std::int32_t resolution);
   void Relay(Wish relay, const std::string& live, const tessmar::live::Live& detail, std::int32_t resolution);
   void Publish(Wish relay, const std::string& live, const tessmar::live::Live& detail);
-  void StopRelay(halvern::OnFailure fails);
+  void StopRelay(halvern::OnFailure fails);  // empty: the user goes
   void Record(std::int64_t resolution, OnSuccess recording, OnFailure onFailure);
 
   // What the engine calls
@@ -158,6 +158,7 @@ class TEQORTC final
   TEQOAtomic<std::string> ended_;  // the one of whose end the host was told last
   halvern::Turns relays_, recordings_;
   TEQOAtomic<std::string> relayed_;   // the conference that is a live stream too, or may be one
+  std::atomic<bool> airs_ = false;    // nobody who goes has stopped that yet; he may be seen off twice
   TEQOAtomic<std::string> recorded_;  // the one that it records, if no call about that has failed
 
   std::mutex peers_mutex_;

@@ -45,6 +45,7 @@ void TEQORTC::Relay(Wish relay, const std::string& live, const tessmar::live::Li
     if (relay != relay_) return over();  // the host has stopped it meanwhile
     const std::string conference = room_->conferenceID();
     relayed_ = conference;  // first, and for good: the service may do it even if this fails
+    airs_ = true;
     CallModule<RtcModule>(
         room_->user, &RtcRpcInterface::PushLiveStream, {conference, detail.pushUrl, resolution},
         [=, this](const PushLiveStreamRsp&) {
@@ -79,7 +80,7 @@ void TEQORTC::StopRelay(halvern::OnFailure fails) {
   const Wish stop = ++relay_;  // ends a start that is under way
   relays_.Queue([=, this, self = shared_from_this()](const auto& over) {
     const std::string conference = relayed_();
-    if (conference.empty()) return over();
+    if (conference.empty() || (!fails && !airs_.exchange(false))) return over();
     const auto stopped = [this, over] {
       const bool last = relayed_.Exchange({}).empty();  // another stop, which couldn't wait, has told of it
       over();
@@ -87,6 +88,7 @@ void TEQORTC::StopRelay(halvern::OnFailure fails) {
     };
     const auto failed = [=, this](const std::string& message) {
       if (conference != room_->conferenceID()) return stopped();  // it has ended, and the relay with it
+      airs_ = true;
       over();
       if (stop == relay_) halvern::Run(fails, message);  // else the next stop, which tries again, counts
     };
