@@ -228,6 +228,7 @@ TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
   };
   player->start();
   engine.calls.With("b.flv", 2);
+  WaitForAnswers();
   EXPECT_NE(engine.calls.Lines().back().find("b.flv"), std::string::npos);
 }
 
