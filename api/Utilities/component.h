@@ -56,12 +56,15 @@ class Turns {
       auto turn = std::make_shared<Turn>(std::move(turns_.front()));
       turns_.pop_front();
       lock.unlock();
-      (*turn)([this, number, turn] {
-        std::unique_lock lock(mutex_);
-        if (number == number_) taken_ = false;  // else nobody has waited for it
-        Run(lock);
+      const bool well = nolm::base::Guarded("a call about the room", [&] {
+        (*turn)([this, number, turn] {
+          std::unique_lock lock(mutex_);
+          if (number == number_) taken_ = false;  // else nobody has waited for it
+          Run(lock);
+        });
       });
       lock.lock();
+      if (!well) taken_ = false;  // memory has run out
       runs_ = false;
       idle_.notify_all();
       lock.unlock();
