@@ -28,8 +28,8 @@ namespace halvern {
 /// has been left meanwhile. Whoever calls holds the object that this is a part of.
 class Turns {
  public:
-  /// Called once, here or on any thread. Who waits for the service calls it with the answer, before the host
-  /// hears of that: he may go on the next moment. It holds what the turn holds.
+  /// Called once, here or on any thread, and holds what the turn holds. Who waits for the service calls it
+  /// with the answer; where the host then hears of that and may leave the next moment, before he does.
   using Over = std::function<void()>;
   using Turn = std::function<void(const Over& over)>;
 

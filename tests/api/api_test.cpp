@@ -241,9 +241,7 @@ TEST_F(ApiTest, HearsNothingOfARoomThatItHasLeft) {
   channel->leaveRoom();
   visitor->events.With("left", 1);
   service.ReleaseReplies();
-  std::promise<void> answered;  // after the one that was held
-  channel->getRoomDetail([&](auto&) { answered.set_value(); });
-  answered.get_future().wait();
+  WaitForAnswers(*channel);
   EXPECT_EQ(channel->chat(), nullptr);
   EXPECT_EQ(visitor->events.With("").size(), 1u);
   EXPECT_EQ(service.Received("/r/RoomInteract/getRoomDetail").size(), 1u);

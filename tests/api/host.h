@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <string>
@@ -72,6 +73,13 @@ struct Visitor : TEQORoomChannelDelegate {
   }
   Journal events;
 };
+
+/// Outlasts the answers that have come before, and what the components do with them.
+inline void WaitForAnswers(TEQORoomChannelProtocol& channel) {
+  std::promise<void> answered;
+  channel.getRoomDetail([&](auto&) { answered.set_value(); });
+  answered.get_future().wait();
+}
 
 class ApiTest : public testing::Test {
  protected:

@@ -35,12 +35,6 @@ class LivePlayerTest : public RoomTest {
     player->setDelegate(viewer);
   }
   TEQOMonitorHubManager::Info Heartbeat() { return telemetry->OnHeartbeatProcess(); }
-  /// Outlasts the answers that have come before, and what the player does with them.
-  void WaitForAnswers() {
-    std::promise<void> answered;
-    channel->getRoomDetail([&](auto&) { answered.set_value(); });
-    answered.get_future().wait();
-  }
 
   const std::shared_ptr<TEQOMonitorHubManager> telemetry = TEQOMonitorHubManager::sharedInstance();
   const std::shared_ptr<Viewer> viewer = std::make_shared<Viewer>();
@@ -109,7 +103,7 @@ TEST_F(LivePlayerTest, CountsEveryFrame) {
 TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
   player->start();
   engine.calls.With("vumb", 1);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   player->toggleMuted();
   player->setPlayerVolume(0.5);
   player->pause();
@@ -151,7 +145,7 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   player->start();
   engine.calls.With("startWith", 1);
   service.ReleaseReplies();
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 
   // In the very moment when the engine is made for it
@@ -163,7 +157,7 @@ TEST_F(LivePlayerTest, StaysStoppedWhateverWasOnItsWay) {
   engine.calls.Clear();
   next->start();
   engine.calls.With("createPlayer", 1);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_TRUE(engine.calls.With("startWith").empty());
 }
 
@@ -185,7 +179,7 @@ TEST_F(LivePlayerTest, StaysSilentForWhoPausesItWhileItStarts) {
   player->stop();
   anchor_begins();
   engine.calls.With("startWith", 4);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.With("pause").size(), 2u);
 }
 
@@ -194,7 +188,7 @@ TEST_F(LivePlayerTest, PlaysForWhoResumesWhileTheStreamChanges) {
     player->setLowDelay(true);
     player->start();
     engine.calls.With("vumb", 1);
-    WaitForAnswers();
+    WaitForAnswers(*channel);
     player->pause();
     engine.act = [&](auto& operation) {
       if (operation == moment) player->resume();
@@ -210,7 +204,7 @@ TEST_F(LivePlayerTest, PlaysForWhoResumesWhileTheStreamChanges) {
 TEST_F(LivePlayerTest, KeepsTheEngineOfWhatIsChosenWhileTheStreamChanges) {
   player->start();
   engine.calls.With("vumb", 1);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   engine.act = [this, chosen = false](auto& operation) mutable {
     if (operation != "stop" || std::exchange(chosen, true)) return;
     player->refreshWithMediaURL("http://x/b.flv");
@@ -228,7 +222,7 @@ TEST_F(LivePlayerTest, PlaysWhatWasChosenWhileTheStreamBeforeIsStopped) {
   };
   player->start();
   engine.calls.With("b.flv", 2);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_NE(engine.calls.Lines().back().find("b.flv"), std::string::npos);
 }
 
@@ -251,14 +245,14 @@ TEST_F(LivePlayerTest, StartsTheSameStreamAgainOnlyWhenItDoesNotPlay) {
   service.WaitFor(kGetLive);
   EXPECT_EQ(tap_twice(), 5u);
   service.ReleaseReplies();
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.With("startWith").size(), 5u);
 
   service.Disturb(kGetLive, Reply::kHold, 2);
   for (int i = 0; i < 2; ++i) player->start();
   service.WaitFor(kGetLive, 3);
   service.ReleaseReplies();
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.With("startWith").size(), 6u);
 }
 
@@ -300,7 +294,7 @@ TEST_F(LivePlayerTest, StartsNothingOnceTheRoomIsLeft) {
   service.WaitFor(kGetLive, 2);
   Leave();
   service.ReleaseReplies();
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.Lines(), Lines{});
   EXPECT_EQ(channel->livePlayer(), nullptr);
   EXPECT_EQ(viewer->events.Lines(), Lines{});

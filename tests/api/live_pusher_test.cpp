@@ -25,6 +25,14 @@ struct Anchor : TEQOLivePusherDelegate {
 class LivePusherTest : public RoomTest {
  protected:
   LivePusherTest() { pusher->setDelegate(anchor); }
+  /// The live isn't published before the service releases its replies.
+  void StartAndHoldThePublication() {
+    service.Disturb(kPublish, room_service::Reply::kHold);
+    pusher->startLiveStreaming();
+    engine.calls.With("startLiveStreaming", 1);
+    engine.Tell("onLivePuhserStreamingStarted");
+    service.WaitFor(kPublish);
+  }
 
   const std::shared_ptr<Anchor> anchor = std::make_shared<Anchor>();
   Engine engine{"TEQOLivePusherEngineWrapper",
@@ -105,11 +113,7 @@ TEST_F(LivePusherTest, StaysOffTheAirOnceItIsStopped) {
 }
 
 TEST_F(LivePusherTest, TellsOfNoStartBehindTheStop) {
-  service.Disturb(kPublish, room_service::Reply::kHold);
-  pusher->startLiveStreaming();
-  engine.calls.With("startLiveStreaming", 1);
-  engine.Tell("onLivePuhserStreamingStarted");
-  service.WaitFor(kPublish);
+  StartAndHoldThePublication();
   pusher->stopLiveStreaming(false);
   service.ReleaseReplies();
   pusher->startLiveStreaming();  // its answer comes after that
@@ -121,11 +125,7 @@ TEST_F(LivePusherTest, TellsOfNoStartBehindTheStop) {
 
 // An engine that streams already has nothing to tell about the second tap.
 TEST_F(LivePusherTest, TellsWhoStartsTwiceThatItHasStarted) {
-  service.Disturb(kPublish, room_service::Reply::kHold);
-  pusher->startLiveStreaming();
-  engine.calls.With("startLiveStreaming", 1);
-  engine.Tell("onLivePuhserStreamingStarted");
-  service.WaitFor(kPublish);
+  StartAndHoldThePublication();
   pusher->startLiveStreaming();
   service.ReleaseReplies();
   anchor->events.With("1 {\"liveID", 1);

@@ -63,12 +63,6 @@ class StageTest : public ApiTest {
     const Lines conferences = Instances("rtc");
     if (!conferences.empty()) conference = conferences.back();
   }
-  /// Outlasts whatever answers have come from the service.
-  void WaitForAnswers() {
-    std::promise<void> answered;
-    channel->getRoomDetail([&](auto&) { answered.set_value(); });
-    answered.get_future().wait();
-  }
   Journal& events() { return host_on_stage->events; }
 
   void JoinOnce() {
@@ -100,7 +94,7 @@ class StageTest : public ApiTest {
     BeginConference();
     rtc->applyForJoining(true);
     service.WaitFor("/r/RtcRyx/applyLinkMic");
-    WaitForAnswers();
+    WaitForAnswers(*channel);
     const Dict page{{"confId", conference}, {"pageIndex", 1}};
     EXPECT_EQ(As("bob", "/r/RtcRyx/listApplyLinkMicUser", page)["userList"].ToList().size(), 1u);
     rtc->acceptCall(true);
@@ -179,7 +173,7 @@ TEST_F(StageTest, TheOwnerBringsAGuestOnStageAndLeavesTheRoom) {
 
   rtc->approveJoiningApplication(true, "bob");
   service.WaitFor(kAddMembers);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   As("bob", kReportJoin, {{"confId", conference}, {"joinStatus", 3}});
   platform::ChangeRtcConference(conference, [](auto& stage) { stage.users["bob"] = {.name = "Bob"}; });
   events().With(R"(12 {"userID":"bob")", 1);
@@ -344,7 +338,7 @@ TEST_F(RtcComponentTest, LeavingEndsAJoinThatIsUnderWay) {
   service.WaitFor(kGetToken);
   rtc->leaveChannel(false);
   service.ReleaseReplies();
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(engine.calls.Lines(), Lines{});
 
   // The engine's answer may be on its way already.
@@ -352,7 +346,7 @@ TEST_F(RtcComponentTest, LeavingEndsAJoinThatIsUnderWay) {
   engine.calls.With("joinChannelWithConfig", 1);
   rtc->leaveChannel(false);
   engine.Tell(kJoinEnded, true, "");
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   EXPECT_EQ(service.Received(kReportJoin).size(), 0u);
   EXPECT_EQ(events().Lines(), Lines{});
 }
@@ -404,7 +398,7 @@ TEST_F(BusyHostTest, ASecondTapOnJoinDoesNotLeave) {
   act = [this] { rtc->joinChannel(); };
   rtc->joinChannel();
   events().With("1 {", 2);
-  WaitForAnswers();
+  WaitForAnswers(*channel);
   WaitForMainQueue();
   EXPECT_EQ(events().With("2 {}"), Lines());
   EXPECT_EQ(OnStage(), 1u);
@@ -796,7 +790,7 @@ TEST_F(RtcComponentTest, NobodyHearsOfALeaveThatIsLongPast) {
   Join();
   service.WaitFor(kReportJoin, 2);
   service.ReleaseReplies();
-  for (int i = 0; i < 3; ++i) WaitForAnswers();  // to the failure, and to what follows it
+  for (int i = 0; i < 3; ++i) WaitForAnswers(*channel);  // to the failure, and to what follows it
   EXPECT_EQ(service.Received(kReportLeave).size(), 1u);
 
   service.Disturb(kReportLeave, Reply::kHold);

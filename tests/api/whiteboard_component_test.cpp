@@ -307,8 +307,7 @@ TEST_F(WhiteboardComponentTest, OpensNothingThatWasGivenUp) {
   service.WaitFor(kPages, 2);
   Leave();
   service.ReleaseReplies();
-  channel->getRoomDetail([this](auto&) { answers.Add("detail"); });
-  answers.With("detail", 1);
+  WaitForAnswers(*channel);
   EXPECT_TRUE(service.Received(kOpen).empty());
   EXPECT_EQ(page_calls->Lines(), Lines());
 }
