@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "nolm/base/crypto.h"
 #include "nolm/ryx/date_time.h"
 #include "nolm/ryx/network_service.h"
 #include "nolm/ryx/setting.h"
@@ -95,8 +96,8 @@ void ConnectionManager::CheckIfNeedReconnect() {
     for (const auto& connection : connections) {
       const std::int64_t now = DateTime::ElapsedMillis();
       // A server that registers the master and closes it at once clears its backoff, but not this pause.
-      const bool hurries =
-          connection == master_ && now - master_->last_attempt() < 2 * Setting::Get()->times.check_connection;
+      const bool hurries = connection == master_ &&
+                           now - master_->last_attempt() < 3 * Setting::Get()->times.check_connection / 2;
       if (!hurries && IsMissing(*connection) &&  // one before it may have changed that
           backoff_strategy.Get(connection->id(), now))
         connection->Connect();
@@ -111,7 +112,10 @@ bool ConnectionManager::IsMissing(const RyxConnection& connection) const {
 
 void ConnectionManager::StartReconnectTimer() {
   if (reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
-  reconnect_timer_id_ = context_->session_loop->AddTimer(Setting::Get()->times.check_connection, [this] {
+  // Sooner by chance: all who have lost a server together would come back together.
+  const std::int64_t interval = Setting::Get()->times.check_connection;
+  const auto delay = interval - base::RandomInt(0, static_cast<std::int32_t>(interval / 2) + 1);
+  reconnect_timer_id_ = context_->session_loop->AddTimer(delay, [this] {
     reconnect_timer_id_ = EventLoop::kInvalidTimerId;
     CheckIfNeedReconnect();
   });

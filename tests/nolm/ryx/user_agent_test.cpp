@@ -549,7 +549,7 @@ TEST_F(UserAgentTest, RequestsDontHurryAServerThatRegistersAndCloses) {
     Send("/r/a", "");
     return Seen("/reg") >= 6;
   }));
-  EXPECT_GE(std::chrono::steady_clock::now() - begin, 5 * 2 * kPause);
+  EXPECT_GE(std::chrono::steady_clock::now() - begin, 5 * kPause * 3 / 2);
 }
 
 TEST_F(UserAgentTest, ACallersTokenIsTheOneThatIsChecked) {
