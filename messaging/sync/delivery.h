@@ -26,6 +26,7 @@ struct SyncOptions {
 
   int package_size = 200;
   int max_retry_count = 3;
+  int max_question_retries = 12;  // for what is missing, since the last push
   Time retry_interval{10000};
   bool asks_before_discard = false;  // the listeners of the type may want further tries
   Time data_timeout{10000}, toolong2_timeout{60000};

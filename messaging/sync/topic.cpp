@@ -6,6 +6,7 @@
 #include "messaging/engine/wqx_helpers.h"
 #include "messaging/loop/log_message.h"
 #include "messaging/sync/sync_point.h"
+#include "nolm/base/crypto.h"
 #include "nolm/base/text.h"
 
 namespace tessmar::wqx {
@@ -76,10 +77,8 @@ void SyncPlusTopicChannel::Push(SyncPush push) {
     missed_ = true;
     return Log(kWarning, "[sync]startDownSync putTaskToQueue failed topic=", topic_);
   }
-  if (IsTooLong(push)) {
-    push.answer(200);
-    failures_ = 0;
-  }
+  if (IsTooLong(push)) push.answer(200);
+  retries_ = 0;
   push.credit = nullptr;  // the topic may wait for an answer that lies behind it
   waiting_.push_back(std::move(push));
   PostNext();  // behind the pushes that are here already, so that they can go together
@@ -122,7 +121,7 @@ void SyncPlusTopicChannel::Work() {
     if (IsTooLong(push)) return Pull(false);
     Follow(push);
     push.answer(500);
-    return Pull(IsOffline(push));
+    return asks_later_ && Clock::now() < spares_until_ ? Finish() : Pull(IsOffline(push));
   }
   if (waiting_.empty()) rests_until_ = Clock::now() + user_->options.rest;
   Take(std::move(round.objects), round.next, [this, answers = std::move(round.answers)](bool ok) {
@@ -270,14 +269,17 @@ SyncPlusRpc::Outcome<M> SyncPlusTopicChannel::Ask(std::function<void(const M* an
 
 void SyncPlusTopicChannel::Pull(bool offline) {
   const auto take = [this, offline](const Package* page) {
-    if (!page) AskLater(SyncExtraTypeModel::TYPE_TOO_LONG);
+    if (!page) {
+      AskLater(SyncExtraTypeModel::TYPE_TOO_LONG);
+      spares_until_ = Clock::now() + user_->options.retry_interval / 10;
+    }
     if (!page || !Continues(point_, *page)) return Acknowledge();
     const auto go_on = [this, offline, more = page->hasMore.value](bool taken) {
       if (!taken) {
         AskLater(SyncExtraTypeModel::TYPE_TOO_LONG);
         return Acknowledge();
       }
-      failures_ = 0;
+      missing_ = 0;
       if (more) return Pull(offline);
       // Whoever has come to the end isn't too far behind any more, whatever was pushed on the way there.
       missed_ |= std::erase_if(waiting_, IsTooLong) > 0;
@@ -289,16 +291,23 @@ void SyncPlusTopicChannel::Pull(bool offline) {
 }
 
 // The service takes for done what it has told the user to ask for, and the next push may be long in coming.
+// However many pushes have asked in vain, there is one question for all of them; others, who miss the same,
+// put theirs at other moments.
 void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
-  if (++failures_ > user_->options.max_retry_count) return;
+  missing_ = std::max<int>(missing_, type);
+  if (asks_later_ || retries_ >= user_->options.max_question_retries) return;
+  asks_later_ = true;
+  ++retries_;
+  const auto interval = static_cast<std::int32_t>(user_->options.retry_interval.count());
   PostTo(
       *user_->sync, weak_from_this(),
-      [type](auto& self) {
-        if (self.failures_ == 0) return;  // he has got it meanwhile, or the service has told him anew
-        self.waiting_.push_back({{{}, SyncExtraTypeModel{type}, {}}, nullptr});
+      [](auto& self) {
+        self.asks_later_ = false;
+        if (self.missing_ == 0) return;  // he has got it meanwhile
+        self.waiting_.push_back({{{}, SyncExtraTypeModel{self.missing_}, {}}, nullptr});
         self.Next();
       },
-      user_->options.retry_interval);
+      SyncOptions::Time(interval / 2 + nolm::base::RandomInt(0, interval + 1)));
 }
 
 void SyncPlusTopicChannel::Acknowledge() {
@@ -320,7 +329,7 @@ void SyncPlusTopicChannel::AdoptState() {
       AskLater(SyncExtraTypeModel::TYPE_TOO_LONG_TWO);
       return Finish();
     }
-    failures_ = 0;
+    missing_ = 0;
     Acknowledge();
   };
   user_->rpc->GetState(point_, Ask<Point>(adopt));

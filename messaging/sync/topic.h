@@ -102,8 +102,11 @@ class SyncPlusTopicChannel : public std::enable_shared_from_this<SyncPlusTopicCh
   std::deque<SyncPlusBizChannelPool::Package> taken_;  // and still in the store
   bool settles_later_ = false;                         // a timer does, since the disk has refused something
   std::deque<SyncPush> waiting_;
-  bool missed_ = false;  // what was pushed is still to be asked for
-  int failures_ = 0;     // in a row, since the service has last told him to ask
+  bool missed_ = false;      // what was pushed is still to be asked for
+  int missing_ = 0;          // the `SyncExtraTypeModel::Type` of a question that is still to be answered
+  bool asks_later_ = false;  // a timer puts it again
+  int retries_ = 0;          // so often, since the last push
+  Clock::time_point spares_until_;  // a service that has just failed, however many pushes a busy room has
   bool busy_ = false, closed_ = false;
   Clock::time_point rests_until_;
 

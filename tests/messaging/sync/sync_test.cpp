@@ -361,31 +361,38 @@ TEST_F(Sync, LeavesNothingOutThatItCanStillHave) {
 }
 
 TEST_F(Sync, AsksAgainForAsLongAsItHasTo) {
-  const nolmidl::SyncPushModel too_long{{}, Extra{Extra::TYPE_TOO_LONG}, {}};
   const nolmidl::SyncPushModel too_long_two{{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}};
   service->when_asked = [&](const std::string& line) {
-    if (line.starts_with("getState")) service->Push(Make(3, 3));  // while there is no state
-    if (line == "getDiff 1") service->last_seq = 3;
+    if (line.starts_with("getState")) service->Push(Make(23, 23));  // while there is no state
+    if (line == "getDiff 21") service->last_seq = 23;
   };
   Add("a", 70, {70000});
-  Session session(user.path, service, receivers);
-  service->refusals = 4;
-  service->Push("synca", too_long);
-  service->asked.With("ackDiff", 4);  // and then it gives up, until the service asks for more
-
-  service->last_seq = 1;
-  service->refusals = 1;
-  service->Push("synca", too_long);
-  heard.With(" 1", 1);
+  Session session(user.path, service, receivers, {}, 200ms);
+  service->last_seq = 21;
+  service->refusals = 1'000'000;
+  for (int n = 2; n <= 21; ++n) service->Push(Make(n, n));  // each of which asks in vain
+  session.threads.sync.loop()->Post([this] { service->refusals = 0; }, 800ms);
+  heard.With(" 21", 1);  // though nothing more is pushed
 
   // He catches up before he can ask once more how far the service is, and must not be taken past anything.
   service->last_seq = 0;
   service->Push("synca", too_long_two);
-  heard.With(" 3", 1);
+  heard.With(" 23", 1);
   std::promise<void> later;
-  session.threads.sync.loop()->Post([&] { later.set_value(); }, 20ms);
+  session.threads.sync.loop()->Post([&] { later.set_value(); }, 300ms);
   later.get_future().wait();
   EXPECT_EQ(service->asked.With("getState").size(), 1u);
+}
+
+TEST_F(Sync, SparesAServiceThatHasJustFailedTheQuestionsOfABusyRoom) {
+  Add("a", 70, {70000});
+  Session session(user.path, service, receivers, {}, 1h);
+  service->last_seq = 21;
+  service->refusals = 1;
+  for (int n = 2; n <= 21; ++n) EXPECT_EQ(service->Push(Make(n, n)).get(), 500);
+  EXPECT_EQ(service->asked.With("getDiff").size(), 1u);
+  service->Push("synca", {{}, Extra{Extra::TYPE_TOO_LONG}, {}});  // who says so wants to be asked
+  heard.With(" 21", 1);
 }
 
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {
@@ -514,7 +521,7 @@ TEST_F(Sync, GoesOnFromTheStateOfTheServiceWhenTooMuchIsMissing) {
   };
   {
     SyncOptions options;
-    options.max_retry_count = 0;  // each question is put once
+    options.max_question_retries = 0;  // each question is put once
     Session session(user.path, service, receivers, options);
     service->last_seq = 1000;
     heard_of({{}, Extra{Extra::TYPE_TOO_LONG_TWO}, {}}, {"a start", "a too long since 10", "a end 1"});
