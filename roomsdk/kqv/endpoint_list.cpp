@@ -5,7 +5,7 @@
 #include <rapidjson/stringbuffer.h>
 
 #include <algorithm>
-#include <set>
+#include <functional>
 
 #include "nolm/base/text.h"
 #include "nolm/idl/model.h"
@@ -111,11 +111,11 @@ bool EndpointJsonSetKeyInfo(const std::string& text, const EndpointKeyInfo& info
   return true;
 }
 
-void RotateServers(std::vector<std::string>* servers, std::size_t by) {
-  if (servers->empty()) return;
-  std::rotate(servers->begin(), servers->begin() + by % servers->size(), servers->end());
-  std::set<std::string> named;
-  std::erase_if(*servers, [&named](const std::string& server) { return !named.insert(server).second; });
+void SortServers(std::vector<std::string>* servers, std::size_t device) {
+  std::ranges::sort(*servers, {}, [device](const std::string& server) {
+    return std::hash<std::string>()(nolm::base::Concat(device, server));
+  });
+  servers->erase(std::unique(servers->begin(), servers->end()), servers->end());
 }
 
 std::string EndpointRequestBody(const EndpointKeyInfo& info) {

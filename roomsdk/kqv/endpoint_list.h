@@ -30,9 +30,10 @@ bool EndpointJsonCheckKeyInfo(const std::string& text, const EndpointKeyInfo& in
 /// Makes a cache entry of a reply. False when that is no JSON object.
 bool EndpointJsonSetKeyInfo(const std::string& text, const EndpointKeyInfo& info, std::string* entry);
 
-/// Begins the list with another server, and names each only once: whoever goes from one to the next finds it
-/// behind the last one's text.
-void RotateServers(std::vector<std::string>* servers, std::size_t by);
+/// Puts the list into the device's own order: who lose one server together go on to different ones. A later
+/// list keeps that order. Names each server only once: whoever goes from one to the next finds it behind the
+/// last one's text.
+void SortServers(std::vector<std::string>* servers, std::size_t device);
 
 /// The body of the question.
 std::string EndpointRequestBody(const EndpointKeyInfo& info);

@@ -5,9 +5,9 @@
 #include <boost/asio/dispatch.hpp>
 #include <boost/asio/experimental/awaitable_operators.hpp>
 #include <boost/asio/io_context.hpp>
+#include <climits>
 #include <deque>
 #include <future>
-#include <random>
 #include <set>
 
 #include "messaging/auth/auth_cache.h"
@@ -15,6 +15,7 @@
 #include "messaging/engine/user_table.h"
 #include "messaging/loop/log_message.h"
 #include "nolm/base/clock.h"
+#include "nolm/base/crypto.h"
 #include "nolm/base/deployment.h"
 #include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
@@ -361,10 +362,8 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
     }
   }
 
-  // Each device begins with another server, so that none gets them all.
   void SetEndpoints(EndpointList list) {
-    std::random_device random;
-    for (auto* const servers : {&list.meta, &list.others}) RotateServers(servers, random());
+    for (auto* const servers : {&list.meta, &list.others}) SortServers(servers, servers_order_);
     endpoints_ = std::move(list);
     choose_.Notify();
   }
@@ -691,6 +690,7 @@ class Proxy final : public KQVEngineProxy, public std::enable_shared_from_this<P
   // The engine's thread alone has these:
   Task task_;  // the one that runs
   EndpointKeyInfo key_info_;
+  const std::size_t servers_order_ = nolm::base::RandomInt(0, INT_MAX);
   std::optional<EndpointList> endpoints_;  // once they are known, or known to be none
   std::shared_ptr<Running> backend_;       // the one in use
   Turns turns_{options_};
@@ -710,6 +710,10 @@ decltype(EngineOptions::backends) EngineOptions::DefaultBackends() {
 }
 
 std::shared_ptr<KQVEngineProxy> KQVEngineProxy::Create(EngineOptions options) {
+  // All who have lost the service together would ask discovery, and take the other road, in the same instant.
+  const int patience = nolm::base::RandomInt(1000, 1101);
+  for (auto* const limit : {&options.login_limit, &options.request_limit, &options.longest_turn})
+    *limit = *limit * patience / 1000;
   const auto engine = std::make_shared<Proxy>(std::move(options));
   return engine->Init() ? engine : nullptr;
 }

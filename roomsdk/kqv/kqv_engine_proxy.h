@@ -8,7 +8,6 @@
 
 #include "messaging/engine/backend.h"
 #include "roomsdk/kqv/kqv_engine.h"
-#include "roomsdk/transport/tanvel_link.h"
 
 namespace tessmar::kqv {
 
@@ -32,7 +31,7 @@ struct EngineOptions {
   Time release_limit{5000};    // for it to sign a user out, and to let one go
   /// Between the sign-ins of a user who signs out before he is in. Each has a new link, so this takes the
   /// place of the pause that a link makes between its attempts. TEQORoomEngine.h tells hosts of it.
-  Time sign_in_pause = tanvel_client::TanvelLinkParam().min_reconnect_interval;
+  Time sign_in_pause{3000};
 
   static decltype(backends) DefaultBackends();
 };

@@ -21,6 +21,7 @@
 #include "nolm/base/callback_slot.h"
 #include "nolm/base/clock.h"
 #include "nolm/base/connection.h"
+#include "nolm/base/crypto.h"
 #include "nolm/base/thread.h"
 #include "nolm/base/waiting.h"
 #include "roomsdk/transport/callback_queue.h"
@@ -288,14 +289,25 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   awaitable<void> Connect(bool paced, bool& refused) {
     using namespace asio::experimental::awaitable_operators;
     const TanvelLinkParam& param = owner_->param;
-    // If there are no others, these have another try. The link doesn't lack any, so it asks now and then.
-    if (std::exchange(doubtful_, false) && TimerClock::now() >= next_doubt_) {
+    const auto interval = param.min_reconnect_interval;
+    // Once all servers in turn were busy they get ever more room, until an attempt ends in any other way.
+    const bool busy = std::exchange(doubtful_, false);
+    if (!busy) busy_.clear();
+    const bool all_busy = busy && !busy_.emplace(login_.host, login_.port).second;
+    spread_ = all_busy ? std::min(2 * spread_, 15 * interval) : interval / 2;
+    // If there are no other tokens, these have another try. The link lacks none, so it asks now and then.
+    if (busy && TimerClock::now() >= next_doubt_) {
       next_doubt_ = TimerClock::now() + param.max_token_retry_pause;
       co_await FetchToken(param.token_fetch_timeout);
     }
     if (paced) {
-      co_await SleepUntil(last_paced_ + param.min_reconnect_interval);
-      last_paced_ = TimerClock::now();
+      // All who have lost a server together would come back together. Pauses go on while the device sleeps,
+      // but its timers don't.
+      const TanvelLinkParam::Time later(nolm::base::RandomInt(0, static_cast<int>(spread_.count()) + 1));
+      const auto due = last_paced_ + interval + later;
+      for (auto now = ElapsedClock::now(); now < due; now = ElapsedClock::now())
+        co_await Sleep(std::min<ElapsedClock::duration>(due - now, param.check_interval));
+      last_paced_ = ElapsedClock::now();
     }
 
     Report(TanvelLinkState::kGettingToken);
@@ -319,7 +331,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
                                                         : tls_problem));
       co_return;
     }
-    if (LoginEnded()) co_return;
+    sent_token_ = owner_->AccessToken();
+    if (LoginEnded() || sent_token_.empty()) co_return;  // who signs out drops his tokens first
     Report(TanvelLinkState::kConnected);
 
     const Current current(*this, conn);
@@ -520,7 +533,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   void Register() {
     linkproto::RegisterReq request;
     request.set_app_id(login_.app_id);
-    request.set_access_token(sent_token_ = owner_->AccessToken());
+    request.set_access_token(sent_token_);
     request.set_did(login_.device_id);
     request.set_uid(login_.user_id);
     linkproto::LinkMsgHeader header;
@@ -605,7 +618,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
 
   bool Refused(std::int32_t status) {
     Complain(nolm::base::Concat("registration refused, status=", status));
-    doubtful_ = status >= 500;  // a server that fails may do so for everybody
+    doubtful_ = status == 429 || status >= 500;  // a server that fails may do so for everybody
     refused_ = !doubtful_;
     if (refused_) owner_->ForgetToken(sent_token_);
     return false;
@@ -712,9 +725,11 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
   bool logged_in_ = false;
   std::uint64_t logins_ = 0, connected_login_ = 0;  // counted from 1
   TanvelLogin login_;
-  TimerClock::time_point last_paced_ = TimerClock::now() - std::chrono::hours(1);
-  TimerClock::time_point next_login_again_;  // that skips a pause
-  bool got_in_ = false;                      // over the connection before, and stayed
+  ElapsedClock::time_point last_paced_ = ElapsedClock::now() - std::chrono::hours(1);
+  TanvelLinkParam::Time spread_{};  // the most by which chance puts off the next attempt
+  std::set<std::pair<std::string, std::uint16_t>> busy_;  // servers, since an attempt has ended otherwise
+  TimerClock::time_point next_login_again_;               // that skips a pause
+  bool got_in_ = false;                                   // over the connection before, and stayed
   Connection* conn_ = nullptr;
   std::string sent_token_;                   // with the last registration
   bool refused_ = false, doubtful_ = false;  // that token

@@ -70,19 +70,19 @@ TEST(EndpointReply, IsReadWholeOrNotAtAll) {
     EXPECT_EQ(read(bad), "refused") << bad;
 }
 
-TEST(EndpointList, BeginsAnywhereAndNamesEachServerOnce) {
+TEST(EndpointList, HasAnOrderOfItsOwnForEachDevice) {
   using Servers = std::vector<std::string>;
-  const struct {
-    std::size_t by;
-    Servers listed, tried;
-  } cases[] = {{7, {}, {}},
-               {0, {"dead", "dead", "good"}, {"dead", "good"}},
-               {4, {"dead", "dead", "good"}, {"dead", "good"}},
-               {5, {"dead", "dead", "good"}, {"good", "dead"}}};
-  for (auto [by, servers, tried] : cases) {
-    RotateServers(&servers, by);
-    EXPECT_EQ(servers, tried) << by;
+  std::map<Servers, int> orders;
+  for (std::size_t device = 0; device < 600; ++device) {
+    Servers all{"a:1", "b:1", "a:1", "c:1"}, later{"c:1", "d:1", "b:1", "a:1"};
+    SortServers(&all, device);
+    SortServers(&later, device);
+    std::erase(later, "d:1");
+    EXPECT_EQ(all, later);
+    ++orders[all];
   }
+  EXPECT_EQ(orders.size(), 6u);
+  for (const auto& [order, devices] : orders) EXPECT_GT(devices, 50) << order[0] << order[1];
 }
 
 TEST(EndpointCache, HoldsTheReplyAndWhatItWasAskedFor) {

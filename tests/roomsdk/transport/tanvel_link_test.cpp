@@ -178,11 +178,11 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
 }
 
 TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
-  for (const std::string next : {"stored", "fresh"}) {
+  for (const auto& [status, next] : {std::pair(503, std::string("stored")), {429, "fresh"}}) {
     RoomService service;
-    service.RefuseRegistrations(503, 3);
+    service.RefuseRegistrations(status, 3);
     User user(service);
-    user.link.SetGetAuthTokenCallback([&](const auto& succeed, const auto& fail) {
+    user.link.SetGetAuthTokenCallback([&, next = next](const auto& succeed, const auto& fail) {
       user.Note([&] { ++user.asked; });
       next == "fresh" ? succeed(next, "") : fail();
     });
@@ -191,6 +191,19 @@ TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
     for (const auto& registration : service.Received("/reg")) tokens.push_back(Token(registration));
     EXPECT_EQ(tokens, (Strings{"stored", next, next, next}));
     EXPECT_EQ(user.asked, 1);
+  }
+}
+
+// Many links go through the same together. These times are far below what chance makes of them, and above
+// those of links that keep to their intervals.
+TEST(TanvelLink, ComesAtMomentsOfItsOwnAndLessOftenWhileTheServerIsBusy) {
+  for (const auto& [status, least] : {std::pair(401, 385ms), {429, 800ms}}) {
+    RoomService service;
+    service.RefuseRegistrations(status, 20);
+    User user(service);
+    user.LoginAndWait();
+    ASSERT_EQ(user.attempts.size(), 21u);
+    EXPECT_GT(user.attempts.back() - user.attempts.front(), least) << status;
   }
 }
 
