@@ -39,6 +39,13 @@ void TEQOWhiteBoard::StopAll() {
   Hurry();
 }
 
+// A stop that has failed is tried once more: behind a sign-out nobody could.
+void TEQOWhiteBoard::Hurry() {
+  const auto recording = recording_();
+  if (recording && recording->ended && !recording->stops) stopRecording({}, {});
+  recordings_.Hurry();
+}
+
 // ---- Opening ----
 
 // A recording has a whiteboard of its own; the room's stays what it is.
@@ -182,17 +189,21 @@ void TEQOWhiteBoard::ChangeRecording(Method method, bool goes_on, halvern::OnSuc
                                      halvern::OnFailure onFailure) {
   recordings_.Queue([=, this, self = shared_from_this()](const auto& over) {
     const auto recording = recording_();
-    if (!recording) {
+    if (!recording || (goes_on && recording->id().empty())) {  // without a name there is none to go on with
       Later(onFailure, std::string(kNoRecording));
       return over();
     }
-    if (!goes_on) recording->ended = true;
+    if (!goes_on) recording->ended = recording->stops = true;
     const auto changed = [=, this] {
       if (!goes_on) recording_.Replace(recording, nullptr);
       over();
     };
+    const auto failed = [=] {
+      if (!goes_on) recording->stops = false;
+      over();
+    };
     CallModule<WbModule>(room_->user, method, {recording->board, recording->id()},
-                         IgnoreAnswer(After(changed, onSuccess)), After(over, onFailure));
+                         IgnoreAnswer(After(changed, onSuccess)), After(failed, onFailure));
   });
 }
 

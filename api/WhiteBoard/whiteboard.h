@@ -17,7 +17,7 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
   ~TEQOWhiteBoard() override;
 
   /// The user signs out: a recording that was stopped doesn't go on. The whiteboard stays.
-  void Hurry() { recordings_.Hurry(); }
+  void Hurry();
 
   void openWithConfig(const TEQOWhiteBoardConfig& config) override;
   void destroy() override;
@@ -51,6 +51,7 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
     const std::string board;
     TEQOAtomic<std::string> id;       // empty until the service has told it
     std::atomic<bool> ended = false;  // or so it was meant to: the service may not have heard
+    std::atomic<bool> stops = false;  // the service was told, and hasn't refused
   };
 
   /// What follows a success, unless the board has been given up meanwhile.

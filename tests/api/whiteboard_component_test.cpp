@@ -226,9 +226,36 @@ TEST_F(WhiteboardComponentTest, TheLastTapOnRecordCounts) {
   board->stopRecording(Note("stopped"), NoteText());
   service.SetAnswer(kStart, {"{}", 500, "7", "broken"}, 1);
   board->startRecording(NoteText(), NoteText());
+  board->pauseRecording(Note("paused"), NoteText());
+  board->resumeRecording(Note("resumed"), NoteText());
+  answers.With("No recording is running.", 2);
   board->stopRecording(Note("stopped"), NoteText());
   answers.With("stopped", 3);
-  EXPECT_EQ(answers.With("No recording is running."), Lines());
+  EXPECT_EQ(answers.With("No recording is running.").size(), 2u);
+}
+
+TEST_F(WhiteboardComponentTest, ARecordingEndsThoughItCouldNotBeStoppedBefore) {
+  for (const bool signs_out : {false, true}) {
+    board->openWithConfig(config);
+    drawer->events.With("0 {", signs_out + 1);
+    board->startRecording(NoteText(), NoteText());
+    const std::string name = answers.With("record-", signs_out + 1).back();
+    service.SetAnswer(kStop, {"{}", 503, "7", "busy"}, 1);
+    board->destroy();
+    service.WaitFor(kStop, 2 * signs_out + 1);
+    WaitForAnswers(*channel);
+    if (signs_out) {
+      engine.logout(nullptr, nullptr);
+    } else {
+      Leave();
+      channel = Enter(std::make_shared<Visitor>());
+      board = channel->whiteboard();
+      board->setDelegate(drawer);
+    }
+    EXPECT_NE(service.WaitFor(kStop, 2 * signs_out + 2).back().body.find(name), std::string::npos);
+  }
+  channel->leaveRoom();
+  EXPECT_EQ(service.Received(kStop).size(), 4u) << "once is enough";
 }
 
 // The service would record for ever.
