@@ -70,22 +70,23 @@ void TEQOLivePlayer::Show(std::uint64_t stops, const Live& live) {
 }
 
 void TEQOLivePlayer::Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
-                          const std::string& backup) {
+                          const std::string& backup, bool settles) {
   Engine()->Call("setContentMode:", contentMode());
-  if (!Choose(stops, url, backup)) return;
+  if (!Choose(stops, url, backup, settles)) return;
   PlayerSample().protocol = protocol;  // before the first frame can come
   Stream(url, protocol);
 }
 
 // An engine takes its time, and the host may have chosen another stream or none meanwhile.
-bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const std::string& backup) {
+bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const std::string& backup,
+                            bool settles) {
   bool still = false;
   mediaURL_.Change([&](std::string& now) {
     still = stops == stops_ && stops != settled_;
     if (!still) return;
     now = url;
     backupMediaURL_ = backup;
-    settled_ = stops;
+    if (settles) settled_ = stops;
   });
   return still;
 }
@@ -100,7 +101,7 @@ void TEQOLivePlayer::Stream(const std::string& url, const std::string& protocol)
 }
 
 // Networks that stop the stream with low delay mostly let the normal one through. Who has paused or muted the
-// live hears nothing of it.
+// live hears nothing of it. If he has just started it again, what he gets then takes its place.
 void TEQOLivePlayer::PlayNormal() {
   const std::uint64_t stops = stops_;
   const std::string url = backupMediaURL_();
@@ -115,7 +116,7 @@ void TEQOLivePlayer::PlayNormal() {
   lowDelay_ = false;
   Halt(std::move(engine));
   Engine()->Call("setLowDelay:", false);
-  Play(stops, url, "flv");
+  Play(stops, url, "flv", {}, false);
   if (muted) toggleMuted();
   if (volume) setPlayerVolume(*volume);
 }

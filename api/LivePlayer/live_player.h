@@ -40,10 +40,12 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void Load();
   // `stops`: the value of `stops_` since what plays now was asked for
   void Show(std::uint64_t stops, const tessmar::live::Live& live);
+  // `settles`: whether the answer to a start that is under way comes too late for another stream
   void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
-            const std::string& backup = {});
+            const std::string& backup = {}, bool settles = true);
   void PlayNormal();
-  bool Choose(std::uint64_t stops, const std::string& url, const std::string& backup = {});
+  bool Choose(std::uint64_t stops, const std::string& url, const std::string& backup = {},
+              bool settles = true);
   void Stream(const std::string& url, const std::string& protocol);
   void Hold();
   void Halt(std::shared_ptr<platform::Object> engine);

@@ -120,6 +120,21 @@ TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
   EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
 }
 
+TEST_F(LivePlayerTest, PlaysWhatWasStartedWhileTheStreamChanges) {
+  player->start();
+  engine.calls.With("vumb", 1);
+  WaitForAnswers(*channel);
+  service.SetAnswer(kGetLive, {R"({"live":{"status":1,"liveUrl":"http://x/b.flv"}})"});
+  service.Disturb(kGetLive, Reply::kHold);
+  player->start();
+  service.WaitFor(kGetLive, 2);
+  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+  engine.calls.With("a.flv", 1);
+  WaitForMainQueue();
+  service.ReleaseReplies();
+  engine.calls.With("b.flv", 1);
+}
+
 // A host that stops the player at the error wants no other stream.
 TEST_F(LivePlayerTest, StaysStopped) {
   player->start();
