@@ -34,8 +34,9 @@ class Turns {
   using Turn = std::function<void(const Over& over)>;
 
   void Queue(Turn turn) {
+    auto shared = std::make_shared<Turn>(std::move(turn));
     std::unique_lock lock(mutex_);
-    turns_.push_back(std::move(turn));
+    turns_.push_back(std::move(shared));
     Run(lock);
   }
   /// The user goes: whoever is in the queue waits for no answer any more. Behind a sign-out nothing is sent,
@@ -53,7 +54,7 @@ class Turns {
     while (!runs_ && !turns_.empty() && (!taken_ || number_ < urgent_)) {
       runs_ = taken_ = true;
       const std::uint64_t number = ++number_;
-      auto turn = std::make_shared<Turn>(std::move(turns_.front()));
+      auto turn = std::move(turns_.front());
       turns_.pop_front();
       lock.unlock();
       const bool well = nolm::base::Guarded("a call about the room", [&] {
@@ -75,9 +76,9 @@ class Turns {
 
   std::mutex mutex_;
   std::condition_variable idle_;
-  std::deque<Turn> turns_;
-  std::uint64_t number_ = 0, urgent_ = 0;  // of the last one that has begun; the last that can't wait
-  bool taken_ = false, runs_ = false;      // that one isn't over; a thread is in it
+  std::deque<std::shared_ptr<Turn>> turns_;  // shared with whoever may say that it is over
+  std::uint64_t number_ = 0, urgent_ = 0;    // of the last one that has begun; the last that can't wait
+  bool taken_ = false, runs_ = false;        // that one isn't over; a thread is in it
 };
 
 /// The room's instance of a plugin: its live, its conference or its whiteboard. The room has one at a time,
