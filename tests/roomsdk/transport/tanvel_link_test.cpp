@@ -311,6 +311,19 @@ TEST(TanvelLink, KeepsNewerTokensThanTheRefusedOnes) {
   EXPECT_EQ(user.asked, 0);
 }
 
+// Whoever signs out drops them first.
+TEST(TanvelLink, RegistersNobodyWhoseTokensGoWhileItConnects) {
+  RoomService service;
+  User user(service);
+  user.link.SetTanvelLinkStateCallback([&, first = true](TanvelLinkState state) mutable {
+    if (state == TanvelLinkState::kConnecting && std::exchange(first, false))
+      user.link.UpdateAuthToken("", "");
+    user.Note([] {});
+  });
+  user.LoginAndWait();
+  for (const auto& registration : service.Received("/reg")) EXPECT_NE(Token(registration), "");
+}
+
 TEST(TanvelLink, StartsOnceThereAreFileDescriptors) {
   RoomService service;
   User user(service);
