@@ -84,9 +84,10 @@ bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const s
   mediaURL_.Change([&](std::string& now) {
     still = stops == stops_ && stops != settled_;
     if (!still) return;
+    if (settles) settled_ = stops;
+    still = !fell_back_.exchange(!settles) || now != url;  // else it plays already
     now = url;
     backupMediaURL_ = backup;
-    if (settles) settled_ = stops;
   });
   return still;
 }
@@ -172,6 +173,7 @@ void TEQOLivePlayer::stop() {
 void TEQOLivePlayer::Halt(std::shared_ptr<platform::Object> engine) {
   backupMediaURL_ = "";
   settled_ = 0;
+  fell_back_ = false;
   TEQOLogDebug("TEQOLivePlayer::stop");
   if (engine) engine->Call("stop");
   EndTiming();
@@ -274,6 +276,7 @@ void TEQOLivePlayer::LoadingEnd() {
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
   settled_ = 0;
+  fell_back_ = false;
   refused_ = true;
   halvern::ReportFailure("TEQOLivePlayer::onLivePlayerEngineError", code, message);
   Error(TEQOLivePlayerErrorPlaybackFailed, message);

@@ -40,7 +40,7 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   void Load();
   // `stops`: the value of `stops_` since what plays now was asked for
   void Show(std::uint64_t stops, const tessmar::live::Live& live);
-  // `settles`: whether the answer to a start that is under way comes too late for another stream
+  // Unless it `settles`, the answer to a start that is under way may still take its place.
   void Play(std::uint64_t stops, const std::string& url, const std::string& protocol,
             const std::string& backup = {}, bool settles = true);
   void PlayNormal();
@@ -78,7 +78,8 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<bool> muted_ = false;
   TEQOAtomic<std::optional<float>> volume_;
   TEQOAtomic<std::string> mediaURL_;
-  std::atomic<std::uint64_t> settled_ = 0;  // `stops_` while a stream loads or plays
+  std::atomic<std::uint64_t> settled_ = 0;  // `stops_` while what was asked for loads or plays
+  std::atomic<bool> fell_back_ = false;     // the normal stream does, in its place
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it
   std::atomic<bool> watches_ = false;

@@ -42,7 +42,7 @@ void TEQOWhiteBoard::StopAll() {
 // A stop that has failed is tried once more: behind a sign-out nobody could.
 void TEQOWhiteBoard::Hurry() {
   const auto recording = recording_();
-  if (recording && recording->ended && !recording->stops) stopRecording({}, {});
+  if (recording && recording->refused) stopRecording({}, {});
   recordings_.Hurry();
 }
 
@@ -193,13 +193,16 @@ void TEQOWhiteBoard::ChangeRecording(Method method, bool goes_on, halvern::OnSuc
       Later(onFailure, std::string(kNoRecording));
       return over();
     }
-    if (!goes_on) recording->ended = recording->stops = true;
+    if (!goes_on) recording->ended = true, recording->refused = false;
     const auto changed = [=, this] {
-      if (!goes_on) recording_.Replace(recording, nullptr);
+      if (goes_on)
+        recording->ended = recording->refused = false;
+      else
+        recording_.Replace(recording, nullptr);
       over();
     };
     const auto failed = [=] {
-      if (!goes_on) recording->stops = false;
+      if (!goes_on) recording->refused = true;
       over();
     };
     CallModule<WbModule>(room_->user, method, {recording->board, recording->id()},

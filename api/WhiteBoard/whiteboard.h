@@ -49,9 +49,9 @@ class TEQOWhiteBoard final : public halvern::MediaComponent<TEQOWhiteBoardProtoc
   using BoardPtr = std::shared_ptr<Board>;
   struct Recording {
     const std::string board;
-    TEQOAtomic<std::string> id;       // empty until the service has told it
-    std::atomic<bool> ended = false;  // or so it was meant to: the service may not have heard
-    std::atomic<bool> stops = false;  // the service was told, and hasn't refused
+    TEQOAtomic<std::string> id;         // empty until the service has told it
+    std::atomic<bool> ended = false;    // or so it was meant to: the service may not have heard
+    std::atomic<bool> refused = false;  // the last stop, by the service
   };
 
   /// What follows a success, unless the board has been given up meanwhile.

@@ -121,7 +121,8 @@ void SyncPlusTopicChannel::Work() {
     if (IsTooLong(push)) return Pull(false);
     Follow(push);
     push.answer(500);
-    return asks_later_ && Clock::now() < spares_until_ ? Finish() : Pull(IsOffline(push));
+    const bool spares = missing_ != 0 && asks_later_ && Clock::now() < spares_until_;
+    return spares ? Finish() : Pull(IsOffline(push));
   }
   if (waiting_.empty()) rests_until_ = Clock::now() + user_->options.rest;
   Take(std::move(round.objects), round.next, [this, answers = std::move(round.answers)](bool ok) {
@@ -294,7 +295,7 @@ void SyncPlusTopicChannel::Pull(bool offline) {
 // However many pushes have asked in vain, there is one question for all of them; others, who miss the same,
 // put theirs at other moments.
 void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
-  missing_ = std::max<int>(missing_, type);
+  missing_ = asks_later_ ? std::max<int>(missing_, type) : type;
   if (asks_later_ || retries_ >= user_->options.max_question_retries) return;
   asks_later_ = true;
   ++retries_;

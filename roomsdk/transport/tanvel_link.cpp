@@ -291,10 +291,11 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const TanvelLinkParam& param = owner_->param;
     const auto interval = param.min_reconnect_interval;
     // Once all servers in turn were busy they get ever more room, until an attempt ends in any other way.
+    // Each is asked as often as if it were the only one, since any may have a place by now.
     const bool busy = std::exchange(doubtful_, false);
     if (!busy) busy_.clear();
     const bool all_busy = busy && !busy_.emplace(login_.host, login_.port).second;
-    spread_ = all_busy ? std::min(2 * spread_, 15 * interval) : interval / 2;
+    spread_ = all_busy ? std::min(2 * spread_, 15 * interval / static_cast<int>(busy_.size())) : interval / 2;
     // If there are no other tokens, these have another try. The link lacks none, so it asks now and then.
     if (busy && TimerClock::now() >= next_doubt_) {
       next_doubt_ = TimerClock::now() + param.max_token_retry_pause;

@@ -121,18 +121,26 @@ TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
 }
 
 TEST_F(LivePlayerTest, PlaysWhatWasStartedWhileTheStreamChanges) {
-  player->start();
-  engine.calls.With("vumb", 1);
-  WaitForAnswers(*channel);
-  service.SetAnswer(kGetLive, {R"({"live":{"status":1,"liveUrl":"http://x/b.flv"}})"});
-  service.Disturb(kGetLive, Reply::kHold);
-  player->start();
-  service.WaitFor(kGetLive, 2);
-  engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
-  engine.calls.With("a.flv", 1);
-  WaitForMainQueue();
-  service.ReleaseReplies();
-  engine.calls.With("b.flv", 1);
+  for (const std::string next : {"http://x/a.flv?key=secret", "http://x/b.flv"}) {
+    player->setLowDelay(true);
+    player->start();
+    engine.calls.With("vumb", 1);
+    WaitForAnswers(*channel);
+    const auto asked = service.Received(kGetLive).size();
+    service.SetAnswer(
+        kGetLive, {R"({"live":{"status":1,"vumbInfo":{"vumbUrl":"vumb://x"},"liveUrl":")" + next + "\"}}"});
+    service.Disturb(kGetLive, Reply::kHold);
+    player->start();
+    service.WaitFor(kGetLive, asked + 1);
+    engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 7, "cut");
+    engine.calls.With("a.flv", 1);
+    WaitForMainQueue();
+    service.ReleaseReplies();
+    engine.calls.With(next, 1);
+    WaitForAnswers(*channel);
+    EXPECT_EQ(engine.calls.With("startWith").size(), next.find("a.flv") != next.npos ? 2u : 3u);
+    engine.calls.Clear();
+  }
 }
 
 // A host that stops the player at the error wants no other stream.

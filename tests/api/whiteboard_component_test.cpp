@@ -255,7 +255,28 @@ TEST_F(WhiteboardComponentTest, ARecordingEndsThoughItCouldNotBeStoppedBefore) {
     EXPECT_NE(service.WaitFor(kStop, 2 * signs_out + 2).back().body.find(name), std::string::npos);
   }
   channel->leaveRoom();
-  EXPECT_EQ(service.Received(kStop).size(), 4u) << "once is enough";
+}
+
+TEST_F(WhiteboardComponentTest, ARecordingIsStoppedNoMoreOftenThanItHasToBe) {
+  board->openWithConfig(config);
+  drawer->events.With("0 {", 1);
+  board->startRecording(NoteText(), NoteText());
+  answers.With("record-", 1);
+  service.SetAnswer(kStop, {"{}", 503, "7", "busy"}, 1);
+  board->stopRecording(Note("stopped"), NoteText());
+  answers.With("(7,busy)", 1);
+  board->resumeRecording(Note("resumed"), NoteText());
+  answers.With("resumed", 1);
+  engine.logout(nullptr, nullptr);
+  Login("alice");
+  EXPECT_EQ(service.Received(kStop).size(), 1u);
+
+  service.Disturb(kStop, Reply::kHold);
+  board->destroy();
+  service.WaitFor(kStop, 2);
+  Leave();
+  EXPECT_EQ(service.Received(kStop).size(), 2u);
+  service.ReleaseReplies();
 }
 
 // The service would record for ever.

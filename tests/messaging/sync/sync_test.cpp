@@ -393,6 +393,9 @@ TEST_F(Sync, SparesAServiceThatHasJustFailedTheQuestionsOfABusyRoom) {
   EXPECT_EQ(service->asked.With("getDiff").size(), 1u);
   service->Push("synca", {{}, Extra{Extra::TYPE_TOO_LONG}, {}});  // who says so wants to be asked
   heard.With(" 21", 1);
+  service->last_seq = 23;
+  service->Push(Make(23, 23));
+  heard.With(" 23", 1);
 }
 
 TEST_F(Sync, HandsEachHandlerItsShareUntilItTakesIt) {

@@ -197,7 +197,7 @@ TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
 // Many links go through the same together. These times are far below what chance makes of them, and above
 // those of links that keep to their intervals.
 TEST(TanvelLink, ComesAtMomentsOfItsOwnAndLessOftenWhileTheServerIsBusy) {
-  for (const auto& [status, least] : {std::pair(401, 385ms), {429, 800ms}}) {
+  for (const auto& [status, least] : {std::pair(401, 415ms), {429, 800ms}}) {
     RoomService service;
     service.RefuseRegistrations(status, 20);
     User user(service);
