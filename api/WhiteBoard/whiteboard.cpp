@@ -193,7 +193,10 @@ void TEQOWhiteBoard::ChangeRecording(Method method, bool goes_on, halvern::OnSuc
       Later(onFailure, std::string(kNoRecording));
       return over();
     }
-    if (!goes_on) recording->ended = true, recording->refused = false;
+    if (!goes_on) {
+      recording->ended = true;
+      recording->refused = false;
+    }
     const auto changed = [=, this] {
       if (goes_on)
         recording->ended = recording->refused = false;
