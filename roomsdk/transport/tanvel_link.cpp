@@ -295,7 +295,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const bool busy = std::exchange(doubtful_, false);
     if (!busy) busy_.clear();
     const bool all_busy = busy && !busy_.emplace(login_.host, login_.port).second;
-    spread_ = all_busy ? std::min(2 * spread_, 15 * interval / static_cast<int>(busy_.size())) : interval / 2;
+    spread_ = all_busy ? std::min(spread_ + interval, 15 * interval / static_cast<int>(busy_.size()))
+                       : interval / 2;
     // If there are no other tokens, these have another try. The link lacks none, so it asks now and then.
     if (busy && TimerClock::now() >= next_doubt_) {
       next_doubt_ = TimerClock::now() + param.max_token_retry_pause;
