@@ -343,8 +343,9 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const sockaddr_storage address = conn.LocalAddress();
     const auto begin = TimerClock::now();
     co_await (ReadFrames(conn) || Watch() || WatchAddress(address));
-    // A server that registers everybody and closes at once leaves the way to the next.
-    got_in_ = ready_ && TimerClock::now() >= begin + param.min_reconnect_interval;
+    // A server that registers everybody and closes at once, within the longest usual pause, leaves the way to
+    // the next.
+    got_in_ = ready_ && TimerClock::now() >= begin + 3 * interval / 2;
     refused = stored && refused_;
     Log(zunaloop::kInfo, "[kqv] link connection ended, registered=", ready_.load());
   }
