@@ -84,8 +84,8 @@ bool TEQOLivePlayer::Choose(std::uint64_t stops, const std::string& url, const s
   mediaURL_.Change([&](std::string& now) {
     still = stops == stops_ && stops != settled_;
     if (!still) return;
-    if (settles) settled_ = stops;
-    still = !fell_back_.exchange(!settles) || now != url;  // else it plays already
+    const std::uint64_t before = settled_.exchange(settles ? stops : kFellBack);
+    still = before != kFellBack || now != url;  // else it plays already
     now = url;
     backupMediaURL_ = backup;
   });
@@ -173,7 +173,6 @@ void TEQOLivePlayer::stop() {
 void TEQOLivePlayer::Halt(std::shared_ptr<platform::Object> engine) {
   backupMediaURL_ = "";
   settled_ = 0;
-  fell_back_ = false;
   TEQOLogDebug("TEQOLivePlayer::stop");
   if (engine) engine->Call("stop");
   EndTiming();
@@ -276,7 +275,6 @@ void TEQOLivePlayer::LoadingEnd() {
 
 void TEQOLivePlayer::Fail(std::uint64_t code, const std::string& message) {
   settled_ = 0;
-  fell_back_ = false;
   refused_ = true;
   halvern::ReportFailure("TEQOLivePlayer::onLivePlayerEngineError", code, message);
   Error(TEQOLivePlayerErrorPlaybackFailed, message);

@@ -78,8 +78,9 @@ class TEQOLivePlayer final : public halvern::MediaComponent<TEQOLivePlayerProtoc
   std::atomic<bool> muted_ = false;
   TEQOAtomic<std::optional<float>> volume_;
   TEQOAtomic<std::string> mediaURL_;
-  std::atomic<std::uint64_t> settled_ = 0;  // `stops_` while what was asked for loads or plays
-  std::atomic<bool> fell_back_ = false;     // the normal stream does, in its place
+  // `stops_` while what was asked for loads or plays, `kFellBack` while the normal stream does in its place
+  std::atomic<std::uint64_t> settled_ = 0;
+  static constexpr std::uint64_t kFellBack = ~0ull;
   TEQOAtomic<std::string> backupMediaURL_;  // the normal stream, while one with low delay plays
   TEQOAtomic<std::string> timedLiveID_;     // the service counts how long the user watches it
   std::atomic<bool> watches_ = false;
