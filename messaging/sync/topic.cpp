@@ -299,7 +299,7 @@ void SyncPlusTopicChannel::AskLater(SyncExtraTypeModel::Type type) {
   if (asks_later_ || retries_ >= user_->options.max_question_retries) return;
   asks_later_ = true;
   ++retries_;
-  const auto interval = static_cast<std::int32_t>(user_->options.retry_interval.count());
+  const auto interval = user_->options.retry_interval.count();
   PostTo(
       *user_->sync, weak_from_this(),
       [](auto& self) {

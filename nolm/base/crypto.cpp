@@ -107,11 +107,11 @@ std::string GenerateGUID() {
   return guid;
 }
 
-std::int32_t RandomInt(std::int32_t low, std::int32_t high) {
+std::int64_t RandomInt(std::int64_t low, std::int64_t high) {
   if (high < low) return 0;
   if (high == low) return low;
   thread_local std::mt19937 engine{std::random_device()()};
-  return std::uniform_int_distribution<std::int32_t>(low, high - 1)(engine);
+  return std::uniform_int_distribution<std::int64_t>(low, high - 1)(engine);
 }
 
 }  // namespace nolm::base

@@ -31,6 +31,6 @@ std::string GenerateGUID();
 
 /// A number from `low` up to, not including, `high`; `low` when they are equal, 0 when `high` is less. For
 /// spreading load, not for secrets.
-std::int32_t RandomInt(std::int32_t low, std::int32_t high);
+std::int64_t RandomInt(std::int64_t low, std::int64_t high);
 
 }  // namespace nolm::base

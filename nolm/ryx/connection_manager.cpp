@@ -114,7 +114,7 @@ void ConnectionManager::StartReconnectTimer() {
   if (reconnect_timer_id_ != EventLoop::kInvalidTimerId) return;
   // Sooner by chance: all who have lost a server together would come back together.
   const std::int64_t interval = Setting::Get()->times.check_connection;
-  const auto delay = interval - base::RandomInt(0, static_cast<std::int32_t>(interval / 2) + 1);
+  const auto delay = interval - base::RandomInt(0, interval / 2 + 1);
   reconnect_timer_id_ = context_->session_loop->AddTimer(delay, [this] {
     reconnect_timer_id_ = EventLoop::kInvalidTimerId;
     CheckIfNeedReconnect();

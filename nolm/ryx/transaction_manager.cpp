@@ -346,7 +346,7 @@ void TransactionManager::Requeue(const TransactionPtr& transaction, const RyxCon
 /// Not with all others as soon as a connection is up: it might take that down again before anybody has his
 /// answer. For the same reason those that were lost together don't go together again.
 void TransactionManager::SendLater(const TransactionPtr& transaction, std::int64_t pause) {
-  const auto spread = base::RandomInt(0, static_cast<std::int32_t>(pause / 2) + 1);
+  const auto spread = base::RandomInt(0, pause / 2 + 1);
   context_->session_loop->AddTimer(pause + spread, [this, weak = std::weak_ptr(transaction)] {
     const auto transaction = weak.lock();
     if (!transaction || transaction->state != TransactionStatus::PENDING) return;

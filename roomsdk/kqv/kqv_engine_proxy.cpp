@@ -711,7 +711,7 @@ decltype(EngineOptions::backends) EngineOptions::DefaultBackends() {
 
 std::shared_ptr<KQVEngineProxy> KQVEngineProxy::Create(EngineOptions options) {
   // All who have lost the service together would ask discovery, and take the other road, in the same instant.
-  const int patience = nolm::base::RandomInt(1000, 1101);
+  const std::int64_t patience = nolm::base::RandomInt(1000, 1101);
   for (auto* const limit : {&options.login_limit, &options.request_limit, &options.longest_turn})
     *limit = *limit * patience / 1000;
   const auto engine = std::make_shared<Proxy>(std::move(options));

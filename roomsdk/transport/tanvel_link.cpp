@@ -305,7 +305,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     if (paced) {
       // All who have lost a server together would come back together. Pauses go on while the device sleeps,
       // but its timers don't.
-      const TanvelLinkParam::Time later(nolm::base::RandomInt(0, static_cast<int>(spread_.count()) + 1));
+      const TanvelLinkParam::Time later(nolm::base::RandomInt(0, spread_.count() + 1));
       const auto due = last_paced_ + interval + later;
       for (auto now = ElapsedClock::now(); now < due; now = ElapsedClock::now())
         co_await Sleep(std::min<ElapsedClock::duration>(due - now, param.check_interval));
