@@ -10,12 +10,12 @@
 #include <atomic>
 #include <deque>
 #include <iterator>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <utility>
 
 #include "nolm/base/logger.h"
-#include "nolm/base/thread.h"
 #include "nolm/pellum/proxy.h"
 #include "platform/network.h"
 
@@ -109,7 +109,7 @@ class LongLink::Worker : public std::enable_shared_from_this<Worker> {
     profile_.channel_id = GenerateChannelID();
   }
 
-  /// Whether the caller must start a thread for the next run.
+  /// Whether the caller must post the next run.
   bool Begin();
   void Run();  // on that thread: this run, and those that follow it at once
   void Disconnect();
@@ -662,17 +662,12 @@ bool LongLink::Worker::Stop(std::uint32_t task_id) {
 LongLink::LongLink(comm::TlsSetup tls, LinkCallbacks callbacks, LinkOptions options)
     : worker_(std::make_shared<Worker>(std::move(tls), std::move(callbacks), std::move(options))) {}
 
-LongLink::~LongLink() {
-  Disconnect();
-  nolm::base::JoinOrDetach(thread_);
-}
+LongLink::~LongLink() { Disconnect(); }  // the thread ends behind the run
 
 void LongLink::MakeSureConnected() {
-  std::lock_guard lock(mutex_);
-  if (!worker_->Begin()) return;
-  nolm::base::JoinOrDetach(thread_);  // it has nothing left to do
-  if (!nolm::base::StartThread(&thread_, "longlink", [worker = worker_] { worker->Run(); }))
-    worker_->Follows();  // the owner's time-out tells
+  bool next = worker_->Begin();
+  while (next && !thread_->Post([worker = worker_] { worker->Run(); }))
+    next = worker_->Follows();  // the owner's time-out tells of the one without a thread
 }
 
 void LongLink::Disconnect() { worker_->Disconnect(); }

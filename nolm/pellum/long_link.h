@@ -4,11 +4,10 @@
 #include <chrono>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string_view>
-#include <thread>
 #include <vector>
 
+#include "nolm/base/task_loop.h"
 #include "nolm/pellum/connect.h"
 #include "nolm/pellum/link_hooks.h"
 #include "nolm/pellum/noop.h"
@@ -93,8 +92,7 @@ class LongLink {
   class Worker;
 
   const std::shared_ptr<Worker> worker_;  // shared with the thread, which may outlive the link
-  std::mutex mutex_;                      // guards the thread
-  std::thread thread_;
+  const nolm::base::WorkThread thread_{"longlink"};
 };
 
 }  // namespace pellum::link

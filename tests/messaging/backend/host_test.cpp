@@ -637,6 +637,8 @@ TEST_F(HostedEngine, MayBeReleasedAnywhereAndAtAnyTime) {
 
 TEST_F(HostedEngine, MayRunUntilTheProcessEnds) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
+  // ThreadSanitizer takes a thread for leaked while somebody is just joining it.
+  setenv("TSAN_OPTIONS", "report_thread_leaks=0", 1);
   const auto exit_while_users_come_and_go = [this] {
     const auto engine = Create();
     Start(*engine);

@@ -301,6 +301,17 @@ TEST_F(LongLinkTest, BeginsTheNextRunWhereTheLastOneEnds) {
   EXPECT_TRUE(client.WaitFor([&] { return client.ends.size() == 2; }));
 }
 
+TEST_F(LongLinkTest, LeavesNoEndedThreadWhenTheProcessEnds) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_without_a_server = [this] {
+    auto& client = *new Client(root_, {1});  // nobody listens there
+    client.link.MakeSureConnected();
+    client.End();
+    std::exit(0);
+  };
+  EXPECT_EXIT(exit_without_a_server(), testing::ExitedWithCode(0), "");
+}
+
 TEST_F(LongLinkTest, ConnectsThoughItWasMadeWithoutFileDescriptors) {
   TlsServer server(server_, [](SSL* ssl, int) { SSL_accept(ssl); });
   std::optional<Client> client;
