@@ -674,6 +674,68 @@ TEST(TanvelLink, CarriesLargeBodies) {
   for (const auto& call : service.Received(kCall)) EXPECT_EQ(call.body.size(), large.size());
 }
 
+/// A line to the service for one connection, which carries so many bytes a second each way.
+class SlowLine {
+ public:
+  SlowLine(const RoomService& service, std::size_t rate) : rate_(rate) {
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    auto* const any = reinterpret_cast<sockaddr*>(&address);
+    socklen_t size = sizeof address;
+    const int little = 4096;  // what the line holds itself
+    setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
+    EXPECT_EQ(bind(listener_, any, size) | listen(listener_, 1) | getsockname(listener_, any, &size), 0);
+    port = ntohs(address.sin_port);
+    address.sin_port = htons(service.port());
+    EXPECT_EQ(connect(service_, any, size), 0);
+    up_ = std::thread([this] {
+      const int link = accept(listener_, nullptr, nullptr);
+      std::thread down([&] { Carry(service_, link); });
+      Carry(link, service_);
+      down.join();
+      close(link);
+    });
+  }
+  ~SlowLine() {
+    shutdown(listener_, SHUT_RDWR);
+    up_.join();
+    close(service_);
+    close(listener_);
+  }
+
+  std::uint16_t port;
+
+ private:
+  void Carry(int from, int to) const {
+    std::string bytes(rate_ / 20, 0);
+    for (ssize_t size; (size = read(from, bytes.data(), bytes.size())) > 0;) {
+      if (send(to, bytes.data(), static_cast<std::size_t>(size), MSG_NOSIGNAL) != size) break;
+      std::this_thread::sleep_for(1000000us * size / rate_);
+    }
+    for (const int end : {from, to}) shutdown(end, SHUT_RDWR);
+  }
+
+  const std::size_t rate_;
+  const int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int service_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  std::thread up_;
+};
+
+// Each way, the line is busy for longer than it may be silent.
+TEST(TanvelLink, CarriesLargeBodiesOverASlowLine) {
+  RoomService service;
+  const std::string large(200'000, 'x');
+  service.SetAnswer(kCall, {large, 200, "", ""});
+  const SlowLine line(service, 50'000);
+  TanvelLinkParam param = Fast();
+  param.read_idle_timeout = 3s;
+  User user(service, "ann", param);
+  user.login.port = line.port;
+  user.LoginAndWait();
+  EXPECT_EQ(user.Outcome(user.Request(kCall, false, large)).size(), 2 + large.size());
+}
+
 TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
   constexpr std::size_t kPushes = 300;
   RoomService service;
