@@ -182,13 +182,12 @@ TEST_F(UserAgentTest, WithoutATransportTheConnectFails) {
 struct Listener : PushListener<RpcRegModel> {
   void Dispatch(const RpcRegModel& model, const std::shared_ptr<AckStatus>& ack) override {
     if (model.number5.value == 1) ack->SendAckWithStatus(201);
-    if (model.number5.value == 2) late = ack;
+    if (model.number5.value == 2) late.set_value(ack);
   }
-  std::shared_ptr<AckStatus> late;
+  std::promise<std::shared_ptr<AckStatus>> late;
 };
 
 TEST_F(UserAgentTest, PushesAreAnsweredOnce) {
-  Setting::Update([](Setting& setting) { setting.times.push = 100; });
   const auto listener = std::make_shared<Listener>();
   agent->Subscribe("/push", listener);
   Start();
@@ -202,12 +201,13 @@ TEST_F(UserAgentTest, PushesAreAnsweredOnce) {
   };
   std::vector<std::string> expected = {"/reg"};
   for (const auto& [push, answer] : cases) {
+    if (answer == std::string("408")) Setting::Update([](Setting& setting) { setting.times.push = 100; });
     server.link()->SendBytes(push);
     expected.push_back(answer);
     EXPECT_TRUE(Eventually([&] { return server.seen() == expected; })) << push;
     EXPECT_NE(server.frames().back().find("mid:m 0\n"), std::string::npos);
   }
-  listener->late->SendAckWithStatus(200);
+  listener->late.get_future().get()->SendAckWithStatus(200);
   EXPECT_TRUE(Eventually([&, sent = Send("/r/a")] { return sent->text() == "200 x"; }));
   expected.push_back("/r/a");
   EXPECT_EQ(server.seen(), expected);
