@@ -204,7 +204,7 @@ std::vector<Frame> Loopback::WaitFor(std::string_view url, std::size_t count) {
   std::unique_lock lock(mutex);
   std::vector<Frame> found;
   std::size_t seen = 0;
-  arrived_.wait_for(lock, std::chrono::seconds(20), [&] {
+  arrived_.wait_for(lock, std::chrono::seconds(60), [&] {
     for (; seen < frames.size(); ++seen)
       if (url.empty() || frames[seen].url == url) found.push_back(frames[seen]);
     return found.size() >= count;

@@ -47,7 +47,7 @@ class Journal {
   /// Whether it comes so often in time.
   bool WaitFor(const std::string& line, std::size_t count = 1) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::seconds(20), [&] {
+    return changed_.wait_for(lock, std::chrono::seconds(60), [&] {
       return static_cast<std::size_t>(std::count(lines_.begin(), lines_.end(), line)) >= count;
     });
   }

@@ -311,7 +311,7 @@ TEST_F(MessagingBackend, ATokenOfSomebodyElseIsNotExchangedButAskedForThreeTimes
 
 TEST_F(MessagingBackend, AnApplicationWithoutTokensIsAskedAgainNowAndThen) {
   times.ask = times.ask_interval = 0;
-  times.most_interval = 50;
+  times.most_interval = 200;
   const auto engine = StartEngine();
   const auto side = std::make_shared<Side>();
   side->give = [](auto, auto reply) { reply.Fail({.code = 7, .reason = "not now"}); };

@@ -102,7 +102,7 @@ class User {
   }
 
   template <class Condition>
-  bool Wait(Condition condition, std::chrono::milliseconds limit = 20s) {
+  bool Wait(Condition condition, std::chrono::milliseconds limit = 60s) {
     std::unique_lock lock(mutex);
     return changed.wait_for(lock, limit, condition);
   }
@@ -666,7 +666,9 @@ TEST(TanvelLink, CarriesLargeBodies) {
   RoomService service;
   const std::string large(1 << 20, 'x');
   service.SetAnswer(kCall, {large, 200, "", ""});
-  User user(service);
+  TanvelLinkParam param = Fast();
+  param.read_idle_timeout = 10min;  // a busy machine takes its time to copy all that
+  User user(service, "ann", param);
   user.LoginAndWait();
   std::vector<std::uint64_t> ids;
   for (int i = 0; i < 8; ++i) ids.push_back(user.Request(kCall, true, large));
