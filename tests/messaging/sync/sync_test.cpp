@@ -738,7 +738,7 @@ TEST_F(Sync, KeepsWhatNobodyHasTakenForTheNextTime) {
               200);
   }
   Add("a", 70, {70000}, [](const Handler::Ack&) {});
-  { Session session(user.path, service, receivers); }
+  { Session session(user.path, service, receivers, {}, 60s); }  // no second try
   Add("b", 70, {70000});
   { Session session(user.path, service, receivers); }
   { Session session(user.path, service, receivers); }

@@ -161,7 +161,7 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
   RoomService service;
   service.RefuseRegistrations(401, 4);
   TanvelLinkParam param = Fast();
-  param.min_reconnect_interval = 1s;
+  param.min_reconnect_interval = 2s;
   User user(service, "ann", param);
   const auto start = Clock::now();
   user.Login();
@@ -172,9 +172,9 @@ TEST(TanvelLink, ReplacesARefusedTokenAtOnceAndThenInPaces) {
 
   const auto& attempts = user.attempts;
   ASSERT_EQ(attempts.size(), 5u);
-  for (const int i : {1, 2}) EXPECT_LT(attempts[i] - attempts[i - 1], 1s);
-  EXPECT_GE(attempts[3] - start, 1s);
-  EXPECT_GE(attempts[4] - start, 2s);
+  for (const int i : {1, 2}) EXPECT_LT(attempts[i] - attempts[i - 1], 2s);
+  EXPECT_GE(attempts[3] - start, 2s);
+  EXPECT_GE(attempts[4] - start, 4s);
 }
 
 TEST(TanvelLink, KeepsItsTokenWhileTheServerFails) {
