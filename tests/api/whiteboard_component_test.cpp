@@ -197,9 +197,11 @@ TEST_F(WhiteboardComponentTest, ARecordingIsMadeAndEndsWithTheVisit) {
   board->startRecording(NoteText(), NoteText());
   answers.With("record-", 2);
   Leave();
-  Lines last;
-  for (const auto& frame : service.Received()) last.push_back(frame.url);
-  EXPECT_EQ(Lines(last.end() - 2, last.end()), (Lines{kStop, "/r/RoomInteract/leaveRoom"}));
+  const std::string leave = "/r/RoomInteract/leaveRoom";
+  Lines ends;
+  for (const auto& frame : service.Received())
+    if (frame.url == kStop || frame.url == leave) ends.push_back(frame.url);
+  EXPECT_EQ(ends, (Lines{kStop, kStop, kStop, leave}));
   EXPECT_EQ(page_calls->With("setScale"), Lines());
 }
 
