@@ -676,21 +676,30 @@ TEST(TanvelLink, CarriesLargeBodies) {
   for (const auto& call : service.Received(kCall)) EXPECT_EQ(call.body.size(), large.size());
 }
 
+sockaddr_in OnLoopback(std::uint16_t port) {
+  return {
+      .sin_family = AF_INET, .sin_port = htons(port), .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+}
+
+/// A socket that listens on a free port.
+int Listen(std::uint16_t* port) {
+  const int listener = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  sockaddr_in address = OnLoopback(0);
+  socklen_t size = sizeof address;
+  auto* const any = reinterpret_cast<sockaddr*>(&address);
+  EXPECT_FALSE(bind(listener, any, size) || listen(listener, 1) || getsockname(listener, any, &size));
+  *port = ntohs(address.sin_port);
+  return listener;
+}
+
 /// A line to the service for one connection, which carries so many bytes a second each way.
 class SlowLine {
  public:
   SlowLine(const RoomService& service, std::size_t rate) : rate_(rate) {
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    auto* const any = reinterpret_cast<sockaddr*>(&address);
-    socklen_t size = sizeof address;
     const int little = 4096;  // what the line holds itself
     setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &little, sizeof little);
-    EXPECT_EQ(bind(listener_, any, size) | listen(listener_, 1) | getsockname(listener_, any, &size), 0);
-    port = ntohs(address.sin_port);
-    address.sin_port = htons(service.port());
-    EXPECT_EQ(connect(service_, any, size), 0);
+    const sockaddr_in to = OnLoopback(service.port());
+    EXPECT_EQ(connect(service_, reinterpret_cast<const sockaddr*>(&to), sizeof to), 0);
     up_ = std::thread([this] {
       const int link = accept(listener_, nullptr, nullptr);
       std::thread down([&] { Carry(service_, link); });
@@ -706,7 +715,7 @@ class SlowLine {
     close(listener_);
   }
 
-  std::uint16_t port;
+  std::uint16_t port = 0;
 
  private:
   void Carry(int from, int to) const {
@@ -719,7 +728,7 @@ class SlowLine {
   }
 
   const std::size_t rate_;
-  const int listener_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+  const int listener_ = Listen(&port);
   const int service_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
   std::thread up_;
 };
@@ -802,13 +811,8 @@ TEST(TanvelLink, HandsOnALargePushWithMoreBehindIt) {
 }
 
 TEST(TanvelLink, SpeaksPlainTcpToo) {
-  const int listener = socket(AF_INET, SOCK_STREAM, 0);
-  sockaddr_in address{};
-  address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  socklen_t length = sizeof(address);
-  auto* const any = reinterpret_cast<sockaddr*>(&address);
-  ASSERT_EQ(bind(listener, any, length) | listen(listener, 1) | getsockname(listener, any, &length), 0);
+  std::uint16_t port = 0;
+  const int listener = Listen(&port);
   std::jthread server([listener] {  // says 200 to every frame
     const int peer = accept(listener, nullptr, nullptr);
     char bytes[4096];
@@ -832,7 +836,7 @@ TEST(TanvelLink, SpeaksPlainTcpToo) {
   RoomService unused;
   User user(unused);
   user.login.connection_type = ConnTypeEnum::kTcp;
-  user.login.port = ntohs(address.sin_port);
+  user.login.port = port;
   user.LoginAndWait();
   EXPECT_EQ(user.Outcome(user.Request(kCall)), "||plain");
   user.link.Stop();
