@@ -51,6 +51,8 @@ void TEQOLivePlayer::notifyLivePushStart(bool started) {
 void TEQOLivePlayer::Load() {
   TEQOLogDebug("TEQOLivePlayer::getLivePlayerDetailAndStartPlayerIfPossible");
   plays_ = true;
+  std::uint64_t fell_back = kFellBack;  // which concerns only a start that was under way
+  settled_.compare_exchange_strong(fell_back, 0);
   if (settled_ == stops_) ++stops_;  // else it loads already, and of two taps the first answer counts
   CallModule<LiveModule>(room_->user, &LiveRpcInterface::GetLiveDetail, {room_->liveID()},
                          Then([this, stops = stops_.load()](const GetLiveDetailRsp& rsp) {

@@ -115,9 +115,11 @@ TEST_F(LivePlayerTest, FallsBackToTheNormalStreamOnce) {
                                          R"(startWithMediaURL: ["http://x/a.flv?key=secret"])", "pause",
                                          "toggleMuted", "setVolume: [0.5]"}));
   EXPECT_FALSE(player->lowDelay());
+  player->start();  // it is still paused
+  engine.calls.With("startWith", 2);
   engine.Tell("onLivePlayerEngineErrorCode:errorMessage:", 8, "again");
   EXPECT_EQ(viewer->events.With("", 3), (Lines{"771 cut", "771 cut", "771 again"}));
-  EXPECT_EQ(engine.calls.With("startWith").size(), 1u);
+  EXPECT_EQ(engine.calls.With("startWith").size(), 2u);
 }
 
 TEST_F(LivePlayerTest, PlaysWhatWasStartedWhileTheStreamChanges) {
