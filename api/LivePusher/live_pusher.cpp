@@ -105,6 +105,8 @@ void TEQOLivePusher::Push(std::uint64_t wish, const std::string& live) {
                            if (wish != wish_) return;
                            livePublished_ = rsp.live.status == 1;
                            const auto engine = Engine();
+                           // One that streams already has nothing to tell, and nobody would publish it.
+                           if (unseen_.exchange(~0ull) == stops_) engine->Call("stopLiveStreaming");
                            engine->Call("setMediaURL:", rsp.live.pushUrl);
                            engine->Call("startLiveStreaming");
                            engine->Call("setContentMode:", contentMode());
@@ -128,7 +130,7 @@ void TEQOLivePusher::StreamingStarted() {
                            if (stops != stops_) return;  // the host has stopped it meanwhile
                            Event(TEQOLivePusherEventStreamingStarted, {{"liveID", live}});
                          }),
-                         Fails(TEQOLivePusherErrorFailedToPublishLive));
+                         Fails(TEQOLivePusherErrorFailedToPublishLive, [this, stops] { unseen_ = stops; }));
 }
 
 void TEQOLivePusher::stopLiveStreaming(bool destroyLive) {

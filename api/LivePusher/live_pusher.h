@@ -56,6 +56,8 @@ class TEQOLivePusher final : public halvern::MediaComponent<TEQOLivePusherProtoc
   std::atomic<bool> streams_ = false;        // whether the last one was a start
   TEQOAtomic<std::string> liveID_;           // that is streamed
   std::atomic<bool> livePublished_ = false;  // before this stream
+  /// `stops_` when the service refused to publish a stream: nobody sees it.
+  std::atomic<std::uint64_t> unseen_ = ~0ull;
   const std::shared_ptr<TEQOMonitorHubLivePusherModel> sample_ =
       std::make_shared<TEQOMonitorHubLivePusherModel>();
 };

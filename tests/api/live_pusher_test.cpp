@@ -131,6 +131,20 @@ TEST_F(LivePusherTest, TellsWhoStartsTwiceThatItHasStarted) {
   anchor->events.With("1 {\"liveID", 1);
 }
 
+// An engine that streams already tells nothing of the next start, unless it begins anew.
+TEST_F(LivePusherTest, PublishesAtTheNextStartWhatWasRefused) {
+  engine.act = [this, streams = false](const std::string& operation) mutable {
+    if (operation == "stopLiveStreaming") streams = false;
+    if (operation == "startLiveStreaming" && !std::exchange(streams, true))
+      engine.Tell("onLivePuhserStreamingStarted");
+  };
+  service.SetAnswer(kPublish, {"{}", 500, "7", "broken"}, 1);
+  pusher->startLiveStreaming();
+  anchor->events.With("520 (7,broken)", 1);
+  pusher->startLiveStreaming();
+  anchor->events.With("1 {\"liveID", 1);
+}
+
 // A host needn't wait for the service between two calls.
 TEST_F(LivePusherTest, ObeysWhatIsAskedRightBehindAStop) {
   pusher->startLiveStreaming();
