@@ -87,6 +87,7 @@ void SyncPlusTopicChannel::Push(SyncPush push) {
 // One write costs as much as that of many pushes, and is over before a popular room sends the next one.
 // Whoever catches up waits for nothing.
 SyncPlusTopicChannel::Clock::duration SyncPlusTopicChannel::Rest() const {
+  if (waiting_.empty()) return spares_until_ - Clock::now();  // then comes what was missed
   const bool hurries =
       missed_ || waiting_.size() >= kMostWaiting || std::any_of(waiting_.begin(), waiting_.end(), CatchesUp);
   return hurries ? Clock::duration::zero() : rests_until_ - Clock::now();
@@ -121,8 +122,9 @@ void SyncPlusTopicChannel::Work() {
     if (IsTooLong(push)) return Pull(false);
     Follow(push);
     push.answer(500);
-    const bool spares = missing_ != 0 && asks_later_ && Clock::now() < spares_until_;
-    return spares ? Finish() : Pull(IsOffline(push));
+    if (missing_ == 0 || Clock::now() >= spares_until_) return Pull(IsOffline(push));
+    missed_ = true;  // one question is for all that comes meanwhile
+    return Finish();
   }
   if (waiting_.empty()) rests_until_ = Clock::now() + user_->options.rest;
   Take(std::move(round.objects), round.next, [this, answers = std::move(round.answers)](bool ok) {
