@@ -1,8 +1,6 @@
 #include "nolm/base/connection.h"
 
-#include <linux/sockios.h>
 #include <openssl/err.h>
-#include <sys/ioctl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -221,12 +219,6 @@ void Connection::Flush() {
   else
     out.clear();
   sent_ = 0;
-}
-
-std::size_t Connection::Unsent() {
-  int waiting = 0;  // in the system
-  ioctl(socket_.native_handle(), SIOCOUTQNSD, &waiting);
-  return out.size() - sent_ + static_cast<std::size_t>(waiting);
 }
 
 sockaddr_storage Connection::LocalAddress() const {

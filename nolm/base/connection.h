@@ -50,8 +50,6 @@ class Connection : public std::enable_shared_from_this<Connection> {
   /// by itself. When sending fails, reading does too.
   std::string out;
   void Flush();
-  /// How many bytes the line hasn't taken yet.
-  std::size_t Unsent();
 
   sockaddr_storage LocalAddress() const;
 

@@ -408,7 +408,6 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     std::optional<ElapsedClock::time_point> last_heartbeat;
     int looks = 0;     // since the decisive heartbeat; a freeze or a sleep is one, however long it lasts
     int patience = 1;  // looks that the registration took: a slow line gets as many for this answer
-    std::size_t unsent = 0;
     for (auto last_look = start;; ++looks) {
       const auto now = ElapsedClock::now(), before = std::exchange(last_look, now);
       if (!ready_ && now >= start + param.register_timeout) co_return;
@@ -430,9 +429,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
           last_read_ = std::min(last_read_, before);
         }
       }
-      // That nothing is read isn't the server's fault, nor that a slow line is still busy with what we send.
-      const std::size_t unsent_before = std::exchange(unsent, conn_->Unsent());
-      if (OwnerIsBehind() || unsent < unsent_before) last_read_ = now;
+      if (OwnerIsBehind()) last_read_ = now;  // that nothing is read isn't the server's fault
       if (now > last_read_ + param.read_idle_timeout && looks >= patience) co_return;
       co_await Sleep(param.check_interval);
     }

@@ -734,7 +734,7 @@ class SlowLine {
 };
 
 // Each way, the line is busy for longer than it may be silent.
-TEST(TanvelLink, CarriesLargeBodiesOverASlowLine) {
+TEST(TanvelLink, TakesWhatComesOverASlowLineForASignOfLifeAndNotWhatGoes) {
   RoomService service;
   const std::string large(200'000, 'x');
   service.SetAnswer(kCall, {large, 200, "", ""});
@@ -744,7 +744,13 @@ TEST(TanvelLink, CarriesLargeBodiesOverASlowLine) {
   User user(service, "ann", param);
   user.login.port = line.port;
   user.LoginAndWait();
-  EXPECT_EQ(user.Outcome(user.Request(kCall, false, large)).size(), 2 + large.size());
+  EXPECT_EQ(user.Outcome(user.Request(kCall)).size(), 2 + large.size());
+
+  // The system sends on for an application that was frozen, and to a server that has gone.
+  user.Note([&] { user.states.clear(); });
+  user.Request(kOther, false, std::string(500'000, 'x'));
+  EXPECT_TRUE(user.Wait([&] { return !user.states.empty(); }));
+  EXPECT_TRUE(service.Received(kOther).empty());
 }
 
 TEST(TanvelLink, ReadsNoFasterThanItsOwnerTakesPushes) {
