@@ -295,7 +295,7 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const bool busy = std::exchange(doubtful_, false);
     if (!busy) busy_.clear();
     const bool all_busy = busy && !busy_.emplace(login_.host, login_.port).second;
-    spread_ = all_busy ? std::min(spread_ + interval, 15 * interval / static_cast<int>(busy_.size()))
+    spread_ = all_busy ? std::min(spread_ + interval, 10 * interval / static_cast<int>(busy_.size()))
                        : interval / 2;
     // If there are no other tokens, these have another try. The link lacks none, so it asks now and then.
     if (busy && TimerClock::now() >= next_doubt_) {
@@ -343,9 +343,8 @@ class TanvelLink::Run : public std::enable_shared_from_this<Run> {
     const sockaddr_storage address = conn.LocalAddress();
     const auto begin = TimerClock::now();
     co_await (ReadFrames(conn) || Watch() || WatchAddress(address));
-    // A server that registers everybody and closes at once, within the longest usual pause, leaves the way to
-    // the next.
-    got_in_ = ready_ && TimerClock::now() >= begin + 3 * interval / 2;
+    // A server that registers everybody and closes at once leaves the way to the next.
+    got_in_ = ready_ && TimerClock::now() >= begin + interval;
     refused = stored && refused_;
     Log(zunaloop::kInfo, "[kqv] link connection ended, registered=", ready_.load());
   }

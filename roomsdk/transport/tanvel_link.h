@@ -28,7 +28,7 @@ struct TanvelLinkParam {
   using Time = std::chrono::milliseconds;
 
   Time connect_timeout{5000};         // name look-up, connection and TLS handshake together
-  Time min_reconnect_interval{2000};  // and half of that more, by chance; far more while all are busy
+  Time min_reconnect_interval{3000};  // and half of that more, by chance; far more while all are busy
   Time read_idle_timeout{20000};
   Time heartbeat_interval{8000};
   Time request_timeout{60000};
