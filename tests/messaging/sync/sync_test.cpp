@@ -386,6 +386,20 @@ TEST_F(Sync, AsksAgainForAsLongAsItHasTo) {
 
 TEST_F(Sync, SparesAServiceThatHasJustFailedTheQuestionsOfABusyRoom) {
   Add("a", 70, {70000});
+  Session session(user.path, service, receivers, {}, 1h);
+  service->last_seq = 21;
+  service->refusals = 1;
+  for (int n = 2; n <= 21; ++n) EXPECT_EQ(service->Push(Make(n, n)).get(), 500);
+  EXPECT_EQ(service->asked.With("getDiff").size(), 1u);
+  service->Push("synca", {{}, Extra{Extra::TYPE_TOO_LONG}, {}});  // who says so wants to be asked
+  heard.With(" 21", 1);
+  service->last_seq = 23;
+  service->Push(Make(23, 23));
+  heard.With(" 23", 1);
+}
+
+TEST_F(Sync, AsksSoonForWhatIsPushedBehindAFailedQuestion) {
+  Add("a", 70, {70000});
   Session session(user.path, service, receivers, {}, 30s);
   service->page_size = 200;
   for (const auto& [first, last] : {std::pair(2, 21), {23, 200}}) {  // also more than may wait
